@@ -1,0 +1,37 @@
+#include "foundation/kxError.h"
+
+#include "platform/trace.h"
+
+namespace {
+
+// An error whose text cannot be traced for want of memory is still an error.
+template <class Error>
+Error Traced(const char* prefix, const char* key) noexcept {
+  Error error(key, "NIMOKBErrors");
+  NIMPGXOutput::GetOut() << prefix << platform::MessageText(error.GetMsgCatalog(), key) << "\n";
+  NIMOKBCommonError();
+  return error;
+}
+
+}  // namespace
+
+void NIMOKBCommonError() noexcept {}
+
+NIMOKBInputError NIMOKBCommonInputError(const char* key) noexcept {
+  return Traced<NIMOKBInputError>("NIMOKBCommonInputError Message : ", key);
+}
+NIMOKBInternalError NIMOKBCommonInternalError(const char* key) noexcept {
+  return Traced<NIMOKBInternalError>("NIMOKBCommonInternalError Message : ", key);
+}
+NIMOKBResourceError NIMOKBCommonResourceError(const char* key) noexcept {
+  return Traced<NIMOKBResourceError>("NIMOKBResourceError Message : ", key);
+}
+
+#define X(kind, name, number, text) \
+  NIMOKB##kind##Error kxErr##name() noexcept { return NIMOKBCommon##kind##Error(NIM_OKB_KEY(name, number)); }
+NIM_OKB_ERRORS(X)
+#undef X
+
+void kxAssertFailed(const std::source_location& place) {
+  kxErrAssert().Throw(place.file_name(), static_cast<int>(place.line()));
+}
