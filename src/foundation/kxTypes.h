@@ -20,6 +20,35 @@ enum kxSpType : int {
 
 enum kxPrjType : int { kxPrjNone = 0 };
 
+// An end of a curve, or a parameter direction of a surface.
+enum kxPrmType : int { kxPrmStart = 1, kxPrmEnd = 2, kxPrmU = 1, kxPrmV = 3 };
+
+enum kxCvType : int { kxCvNone = 0, kxCvIsLine = 1, kxCvIsBezier = 2, kxCvIsComposite = 3, kxCvIsNurbs = 4 };
+enum kxSfType : int { kxSfNone = 0, kxSfIsPlane = 1, kxSfIsGregory = 2, kxSfIsComposite = 3, kxSfIsNurbs = 4 };
+
+// What a shell's curve set or surface set takes: 0 only lines or interpolated surfaces, 1 cubic Bezier curves too,
+// 2 every kind.
+enum kxCsType : int { kxCsNone = -1 };
+enum kxSsType : int { kxSsNone = -1 };
+
+// What a bounding box covers: the defining points, the boundary curves, or the geometry itself.
+enum kxBoxType : int { kxBoxPoints = 0, kxBoxCurves = 1, kxBoxWhole = 2 };
+
+// How two pieces meet, and the class of continuity asked for.
+enum kxCntStat : int { kxCntNone = 0, kxCntPosition = 1, kxCntTangent = 2 };
+
+// Orientation of a loop within its face.
+enum kxDirStat : int { kxDirNone = 0, kxDirOuter = 1, kxDirHole = 2 };
+
+enum kxShlType : int { kxShlNoSet = 0, kxShlSurfaces = 1, kxShlCurves = 2 };
+enum kxShlStat : int { kxShlAllSf = 0, kxShlSomeSf = 1, kxShlNoSf = 2 };
+
+enum kxMdlType : int { kxMdlNoIndex = -1, kxMdlPlain = 0, kxMdlHistory = 1 };
+enum kxGrpType : int {};
+
+// Bits of the mode words of the world and its models.
+enum kxWldMode : int {};
+
 // A curve's end, or a direction or a side of the unit parameter square of a surface.
 enum kxPrmType : int {
   kxPrmStart = 1,
