@@ -20,14 +20,29 @@ enum kxSpType : int {
 
 enum kxPrjType : int { kxPrjNone = 0 };
 
-// An end of a curve, or a parameter direction of a surface.
-enum kxPrmType : int { kxPrmStart = 1, kxPrmEnd = 2, kxPrmU = 1, kxPrmV = 3 };
+// A curve's end, or a direction or a side of the unit parameter square of a surface.
+enum kxPrmType : int {
+  kxPrmStart = 1,
+  kxPrmEnd = 2,
+  kxPrmU = 1,
+  kxPrmV = 3,
+  kxPrmU0 = 1,  // the side u = 0, and so on
+  kxPrmU1 = 2,
+  kxPrmV0 = 3,
+  kxPrmV1 = 4,
+};
 
 enum kxCvType : int { kxCvNone = 0, kxCvIsLine = 1, kxCvIsBezier = 2, kxCvIsComposite = 3, kxCvIsNurbs = 4 };
-enum kxSfType : int { kxSfNone = 0, kxSfIsPlane = 1, kxSfIsGregory = 2, kxSfIsComposite = 3, kxSfIsNurbs = 4 };
+enum kxSfType : int {
+  kxSfNone = 0,
+  kxSfIsPlane = 1,
+  kxSfIsGregory = 2,
+  kxSfIsComposite = 3,
+  kxSfIsNurbs = 4
+};
 
-// What a shell's curve set or surface set takes: 0 only lines or interpolated surfaces, 1 cubic Bezier curves too,
-// 2 every kind.
+// What a shell's curve set or surface set takes: 0 only lines or interpolated surfaces, 1 cubic Bezier curves
+// too, 2 every kind.
 enum kxCsType : int { kxCsNone = -1 };
 enum kxSsType : int { kxSsNone = -1 };
 
@@ -49,26 +64,11 @@ enum kxGrpType : int {};
 // Bits of the mode words of the world and its models.
 enum kxWldMode : int {};
 
-// A curve's end, or a direction or a side of the unit parameter square of a surface.
-enum kxPrmType : int {
-  kxPrmStart = 1,
-  kxPrmEnd = 2,
-  kxPrmU = 1,
-  kxPrmV = 3,
-  kxPrmU0 = 1,  // the side u = 0, and so on
-  kxPrmU1 = 2,
-  kxPrmV0 = 3,
-  kxPrmV1 = 4,
-};
-
 // How two things meet. For a point and a plane: 0 above, 1 on, 2 below.
 enum kxIntStat : int { kxIntSkew = -1, kxIntNone = 0, kxIntSame = 1, kxIntBelow = 2, kxIntPoint = 3 };
 
 // A side of a surface, or the ends of a curve: collapsed to a point, apart, or meeting the opposite one.
 enum kxBndStat : int { kxBndPole = -1, kxBndOpen = 0, kxBndClosed = 1 };
-
-// What an end keeps when it moves.
-enum kxCntStat : int { kxCntPosition = 0, kxCntTangent = 1, kxCntCurvature = 2 };
 
 // How densely curves and surfaces are sampled.
 enum kxTsType : int {
@@ -86,15 +86,6 @@ enum kxTriType : int { kxTriAny = 0, kxTriTriangle = 1, kxTriFan = 2, kxTriStrip
 
 // Bit set of what a boundary or a mesh carries beside its curves or points.
 enum kxExtType : int { kxExtNone = 0, kxExtNormal = 1, kxExtCoord = 2, kxExtColor = 4 };
-
-enum kxBoxType : int { kxBoxPoints = 0, kxBoxCurves = 1, kxBoxData = 2 };
-
-// Geometric class of a curve set or surface set.
-enum kxCsType : int { kxCsLine = 0, kxCsBezier = 1, kxCsFree = 2 };
-enum kxSsType : int { kxSsPlane = 0, kxSsPatch = 1, kxSsFree = 2 };
-
-enum kxCvType : int { kxCvTypeLine = 1, kxCvTypeBez3 = 2, kxCvTypeCompo = 3, kxCvTypeNurbs = 4 };
-enum kxSfType : int { kxSfTypePlane = 1, kxSfTypeGreg3 = 2, kxSfTypeCompo = 3, kxSfTypeNurbs = 4 };
 
 // How a face's surface is interpolated: a plane, one patch from four sides, or a mesh of patches.
 enum kxIpType : int { kxIpPlane = 0, kxIpPatch = 4, kxIpMesh = 8 };
