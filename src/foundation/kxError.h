@@ -6,6 +6,7 @@
 // kxAssert(condition) raises kxErrAssert() with the caller's place; it is evaluated in every build.
 #pragma once
 
+#include <exception>
 #include <new>
 #include <source_location>
 
@@ -84,4 +85,15 @@ NIM_OKB_ERRORS(X)
 inline void kxAssert(bool condition, const std::source_location& place = std::source_location::current()) {
   if (!condition) [[unlikely]]
     kxAssertFailed(place);
+}
+
+// Runs the part of a destructor that may raise. While another error is on its way a new one is dropped, so that the
+// first reaches its handler.
+template <class Work>
+void kxInDestructor(Work&& work) {
+  try {
+    work();
+  } catch (...) {
+    if (!std::uncaught_exceptions()) throw;
+  }
 }
