@@ -61,6 +61,12 @@ class kxStr {
   static const char* Strrchr(const char* s, int c);
 
  private:
+  int EncodeText(char* buf, int bufLen, kxStrType type, int n, const void* data) const;
+  int EncodeBinary(char* buf, int bufLen, kxStrType type, int n, const void* data) const;
+  int DecodeText(const char* buf, int bufLen, kxStrType type, int n, void* data) const;
+  int DecodeBinary(const char* buf, int bufLen, kxStrType type, int n, void* data) const;
+  char* PutDoubles(char* to, const double* values, int n) const;
+
   kxBool order = kxTrue;  // binary fields are little-endian
   int prec = 0;
   double scale = 0;  // 10 to the power |prec| - 1; 0 when prec is 0
@@ -108,8 +114,9 @@ class kxStrWriter {
   int room_ = 0;
 };
 
-// Reads one record from the start of a buffer. A read that finds too little input changes nothing and ends
-// the reader: every later read fails as well, so a decoder reads all its fields and asks once:
+// Reads one record from the start of a buffer. A read that finds too little input ends the reader: every
+// later read fails and changes nothing. So a decoder gives its fields their first values, reads them all,
+// asks once:
 //
 //   kxStrReader in(asText, buf, len);
 //   in.Tag("data   ");
@@ -133,13 +140,13 @@ class kxStrReader {
   bool Vector(kxVector& value) { return Get(kxStrVector, 1, &value); }
   bool Matrix(kxMatrix& value) { return Get(kxStrMatrix, 1, &value); }
 
-  // Reads the count of a run of values that follows. Room for that many may be allocated: a count that the
-  // rest of the input cannot hold ends the reader, a negative one raises kxErrInvFormat.
+  // Reads the number of values that follow. Room for so many may be allocated: a number that the rest of the
+  // input cannot hold ends the reader, a negative one raises kxErrInvFormat.
   bool Count(int& n, kxStrType type);
   // The same test for a number of values that was worked out from other fields.
   bool Fits(std::int64_t n, kxStrType type);
 
-  // For an embedded record: its decoder gets Rest() and Left(), and Skip() what it has used (0 ends the
+  // For an embedded record: its decoder gets Rest() and Left(), and Skip() the bytes used (0 ends the
   // reader).
   char* Rest() const { return const_cast<char*>(buf_ + pos_); }  // decoders take char* but never write there
   int Left() const { return ended_ ? 0 : len_ - pos_; }
