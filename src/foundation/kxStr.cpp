@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "foundation/kxError.h"
+#include "foundation/kxMatrix.h"
 
 constinit kxStr* kx_Str = nullptr;
 
@@ -27,7 +28,7 @@ using std::int64_t;
 
 constexpr int maxToken = 1023;  // the longest number in a text
 
-// One value of type kxStrMatrix in memory.
+// The fields of a kxMatrix.
 struct MatrixValue {
   double rows[16];
   int f;
@@ -348,7 +349,7 @@ int kxStr::EncodeText(char* buf, int bufLen, kxStrType type, int n, const void* 
         if (prec >= 0 && i < n - 1) *to++ = '\n';
         break;
       default: {  // a matrix
-        const MatrixValue& m = static_cast<const MatrixValue*>(data)[i];
+        const auto m = std::bit_cast<MatrixValue>(static_cast<const kxMatrix*>(data)[i]);
         for (int row = 0; row < 4; ++row) {
           to = PutDoubles(to, m.rows + 4 * row, 4);
           *to++ = '\n';
@@ -399,9 +400,11 @@ int kxStr::DecodeText(const char* buf, int bufLen, kxStrType type, int n, void* 
         complete = GetNumbers(p, end, static_cast<double*>(data) + 3 * static_cast<std::size_t>(i), 3);
         break;
       default: {  // a matrix
-        MatrixValue& m = static_cast<MatrixValue*>(data)[i];
+        MatrixValue m;
         complete = GetNumbers(p, end, m.rows, 16) && GetNumber(p, end, value);
-        if (complete) UnpackFlags(static_cast<std::uint32_t>(value), m);
+        if (!complete) break;
+        UnpackFlags(static_cast<std::uint32_t>(value), m);
+        static_cast<kxMatrix*>(data)[i] = std::bit_cast<kxMatrix>(m);
       }
     }
     if (!complete) return 0;
@@ -416,7 +419,7 @@ int kxStr::EncodeBinary(char* buf, int bufLen, kxStrType type, int n, const void
   if (type == kxStrMatrix) {
     char* to = buf;
     for (int i = 0; i < n; ++i, to += BinarySize(kxStrMatrix)) {
-      const MatrixValue& m = static_cast<const MatrixValue*>(data)[i];
+      const auto m = std::bit_cast<MatrixValue>(static_cast<const kxMatrix*>(data)[i]);
       const std::uint32_t flags = PackFlags(m);
       CopyWords<std::uint64_t>(to, m.rows, 16, order);
       CopyWords<std::uint32_t>(to + sizeof m.rows, &flags, 1, order);
@@ -435,11 +438,12 @@ int kxStr::DecodeBinary(const char* buf, int bufLen, kxStrType type, int n, void
   if (type == kxStrMatrix) {
     const char* from = buf;
     for (int i = 0; i < n; ++i, from += BinarySize(kxStrMatrix)) {
-      MatrixValue& m = static_cast<MatrixValue*>(data)[i];
+      MatrixValue m;
       std::uint32_t flags = 0;
       CopyWords<std::uint64_t>(m.rows, from, 16, order);
       CopyWords<std::uint32_t>(&flags, from + sizeof m.rows, 1, order);
       UnpackFlags(flags, m);
+      static_cast<kxMatrix*>(data)[i] = std::bit_cast<kxMatrix>(m);
     }
   } else {
     std::memcpy(data, buf, n);

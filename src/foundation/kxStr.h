@@ -98,7 +98,8 @@ class kxStrWriter {
   template <class Value>
   kxStrWriter& Record(const Value& value) {
     int len = 0;
-    return Adopt(value.Encode(asText_, &len), len);
+    char* record = value.Encode(asText_, &len);
+    return Adopt(record, len);
   }
   kxStrWriter& Adopt(char* record, int len);  // appends and deletes the record, a buffer from new char[]
 
