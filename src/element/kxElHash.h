@@ -1,0 +1,75 @@
+// Finds the elements of a model by element type and ID.
+#pragma once
+
+#include "element/kxElem.h"
+
+// Open addressing over element pointers, which it doesn't own. The probe sequence depends on type and ID
+// alone, so the order of Search(type) follows from the keys and the order of changes. An element's type and
+// ID must not change while it is in a hash. The first 4095 slots are inside the object.
+class kxElHash : public kxMemory {
+  KX_EDITORS
+  friend class kxModel;
+  friend class kxWorld;
+
+ public:
+  kxElHash(const kxElHash&) = delete;
+  kxElHash& operator=(const kxElHash&) = delete;
+  ~kxElHash() override;
+
+  static void* operator new(std::size_t size);
+  static void operator delete(void* block, std::size_t size);
+  static void DelList();
+
+  virtual kxElHash* Instance() const;
+  virtual kxArray<kxElem*> Search(kxElType type) const;
+  virtual kxElem* Search(kxElType type, int id) const;  // null when absent
+  virtual kxBool Insert(kxElem* element);               // false when it is there already
+  virtual void Append(kxElem* element);                 // a new element, after a Rehash that made room for it
+  virtual kxBool Remove(kxElem* element);               // false when absent
+
+  // Rebuilds the table when its load calls for it, with room for extra elements. With the two tables of 16
+  // entries it visits every element: it collects the highest ID of each type (index: type & 15) and, when
+  // asked, removes the temporary attributes. Returns whether the table was rebuilt.
+  virtual kxBool Rehash(kxBool clearTemp, int* maxGeom, int* maxTopo, int extra);
+
+  static int KeyNum(kxElType type, int id, int size);
+
+ protected:
+  kxElHash();
+
+ private:
+  static constexpr int inlineSize = 4095;
+  class Probe;
+
+  void CheckTable() const;
+
+  std::int32_t size_ = inlineSize;
+  kxElem** table_ = inline_;
+  std::int32_t used_ = 0;
+  std::int32_t deleted_ = 0;
+  kxElem* inline_[inlineSize];
+
+  static kxMemList memList;
+};
+
+class kxElHashUser final : public kxElHash {  // of a model
+ public:
+  kxElHashUser() = default;
+};
+
+class kxElHashWld final : public kxElHash {  // of the world: its models by model ID
+ public:
+  kxElHashWld() = default;
+};
+
+class kxElHashStub final : public kxElHash {  // of a model that keeps no index: stores nothing
+ public:
+  kxElHashStub() = default;
+  kxElHash* Instance() const override { return new kxElHashStub; }
+  kxArray<kxElem*> Search(kxElType type) const override;
+  kxElem* Search(kxElType type, int id) const override;
+  kxBool Insert(kxElem*) override { return kxFalse; }
+  void Append(kxElem*) override {}
+  kxBool Remove(kxElem*) override { return kxFalse; }
+  kxBool Rehash(kxBool clearTemp, int* maxGeom, int* maxTopo, int extra) override;
+};

@@ -1,0 +1,58 @@
+// What the world loads: further libraries, and the factories that make the objects behind its library
+// interfaces.
+#pragma once
+
+#include "foundation/kxTypes.h"
+
+class kxWorld;
+
+// The library interfaces of the world: class, accessor. Geometry first, then topology; each group is filled
+// by one factory, at level 0 and at level 1.
+#define KX_GEOM_LIBS(X) \
+  X(kxPtLib, PtLib)     \
+  X(kxCvLib, CvLib)     \
+  X(kxSfLib, SfLib)     \
+  X(kxCross, Cross)     \
+  X(kxBasic, Basic)
+#define KX_TOPO_LIBS(X) \
+  X(kxEuler, Euler)     \
+  X(kxCsOp, CsOp)       \
+  X(kxSsOp, SsOp)       \
+  X(kxGrpOp, GrpOp)     \
+  X(kxMdlOp, MdlOp)     \
+  X(kxHstOp, HstOp)     \
+  X(kxAdvOp, AdvOp)     \
+  X(kxRndOp, RndOp)
+
+#define X(Class, Name) class Class;
+KX_GEOM_LIBS(X)
+KX_TOPO_LIBS(X)
+#undef X
+
+// A library that kxWorld::LoadLib puts into one of 18 slots; the world owns it from then on.
+class kxLib {
+ public:
+  virtual ~kxLib() = default;
+  virtual int LibNum() const = 0;  // its slot, 0 to 17
+  virtual kxStat InitLib(kxWorld*) { return kxStatOk; }
+  virtual kxStat TermLib(kxWorld*) { return kxStatOk; }
+};
+
+// A factory makes a new object for each interface at level 0 and 1, null for a level that it doesn't have.
+class kxGeom {
+ public:
+  virtual ~kxGeom() = default;
+  virtual kxStat RegAttr(kxWorld* world) = 0;  // registers the module's attribute prototypes
+#define X(Class, Name) virtual Class* Name(int level) = 0;
+  KX_GEOM_LIBS(X)
+#undef X
+};
+
+class kxTopo {
+ public:
+  virtual ~kxTopo() = default;
+  virtual kxStat RegAttr(kxWorld* world) = 0;
+#define X(Class, Name) virtual Class* Name(int level) = 0;
+  KX_TOPO_LIBS(X)
+#undef X
+};
