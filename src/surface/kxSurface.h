@@ -1,0 +1,228 @@
+// A surface: a handle over shared surface data.
+//
+// The normal-reversed bit turns the normal over without changing the data. A face without geometry of its own
+// carries an Auto surface: its data is interpolated from the face's boundary while a kxSfIntpl guard holds
+// it.
+#pragma once
+
+#include "curve/kxGmData.h"
+#include "surface/kxSfData.h"
+
+class kxBound;
+class kxBox;
+class kxCurve;
+class kxFace;
+class kxKnot;
+class kxMatrix;
+class kxPolygon;
+
+class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
+  KX_EDITORS
+  friend class kxGmHandle<kxSurface, kxSfData>;
+  friend class kxSfIntpl;
+
+ public:
+  kxSurface() : kxGmHandle(kxElSurface) {}
+  explicit kxSurface(kxSfData* data);
+  kxSurface(
+      const kxSurface& source);  // free, over the same data; of an Auto surface over the data built for it
+  kxSurface& operator=(const kxSurface& source);
+  ~kxSurface() override;
+
+  kxElType ElType() const override { return kxElSurface; }
+
+  // Builders: they make this free surface what the world's current surface library returns (kxSfLib.h).
+  kxSurface& Decode(kxBool asText, const char* buf, int len, int* used);
+  kxSurface& Plane(double su, double sv, const kxVector& origin, const kxVector& x, const kxVector& y,
+                   const kxVector& z, double ua, double va, double ub, double vb);
+  kxSurface& Plane(const kxVector& point, const kxVector& normal);
+  kxSurface& Greg3(const kxVector* points, kxBool bicubic);
+  kxSurface& Compo(int nu, int nv, const double* uKnots, const double* vKnots, const kxVector* points,
+                   double tol);
+  kxSurface& Compo(int nu, int nv, const kxArray<kxVector>& points, const kxArray<kxVector>& du,
+                   const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
+                   const kxArray<kxVector>& uMids, const kxArray<kxVector>& vMids, double tol);
+  kxSurface& Compo(const kxDoubleAry& uKnots, const kxDoubleAry& vKnots, const kxArray<kxVector>& points,
+                   const kxArray<kxVector>& du, const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
+                   const kxArray<kxVector>& uMids, const kxArray<kxVector>& vMids, double tol);
+  kxSurface& Compo(const kxDoubleAry& uKnots, const kxDoubleAry& vKnots, const kxArray<kxVector>& points,
+                   const kxArray<kxVector>& du, const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
+                   double tol);
+  kxSurface& Revol(const kxCurve& profile, const kxVector& point, const kxVector& axis,
+                   const kxDoubleAry& angles, double tol);
+  kxSurface& Nurbs(int uOrder, int vOrder, int uCount, int vCount, const double* uKnots, const double* vKnots,
+                   const kxVector* points, double tol);
+
+  kxSurface Copy() const;     // over data of its own
+  kxSurface RevNorm() const;  // over the same data, with the opposite normal
+
+  // Changes of a free surface; data that others use is copied first.
+  kxSurface& Move(const kxVector& d);
+  kxSurface& Rotate(const kxVector& point, const kxVector& axis, double angle);
+  kxSurface& Scale(const kxVector& centre, double factor);
+  kxSurface& Mirror(const kxVector& point, const kxVector& normal);
+  kxSurface& Trans(const kxMatrix& m);
+  kxSurface& Reverse();
+  kxSurface& RotPrm(int code);
+
+  int MaxLen(kxBool asText) const;
+  char* Encode(kxBool asText, int* len) const;  // the "surface" record
+
+  kxSfData* SfData() const { return TstAuto() ? nullptr : static_cast<kxSfData*>(data_); }
+  kxSurface* SdNext() const { return next_; }  // in the ring of its data
+  kxSurface* SdPrev() const { return prev_; }
+  kxModel* SfMdl() const { return PrMdl(); }
+  kxFace* SfFc() const;
+  kxBool TstAuto() const { return TstFlag(autoBit) != 0; }
+  kxBool TstNorm() const { return TstFlag(normBit) != 0; }
+  kxSfType SfType() const;
+  kxBool IsOne() const;  // whether it has data or can get it
+
+  kxSurface* MdlNext() const;  // the surfaces of the model's faces, in the order of its shells
+  kxSurface* MdlPrev() const;
+  // kxStatOk, or kxStatIncomplete when the model holds it; what is inconsistent raises kxErrDestroyed.
+  kxStat IsValid() const;
+
+  // The mark of an infinite plane, an attribute of the face.
+  void SetInfi();
+  kxBool IsInfi() const;
+  void ClrInfi();
+
+  // Queries as in kxSfData, with the normal of this handle.
+  kxBool PosDrv(double u, double v, kxVector* pos, kxVector* du = nullptr, kxVector* dv = nullptr,
+                kxVector* normal = nullptr, kxVector* duu = nullptr, kxVector* duv = nullptr,
+                kxVector* dvu = nullptr, kxVector* dvv = nullptr, kxVector* normalDu = nullptr,
+                kxVector* normalDv = nullptr) const;
+  kxBool CrvVec(double u, double v, kxVector* normal, kxVector* d1, kxVector* d2, double* k1,
+                double* k2) const;
+  kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
+                 kxBool inside = kxFalse, double maxDist = 0, kxBool useStart = kxFalse, double uStart = 0.5,
+                 double vStart = 0.5) const;
+  void GridPnt(kxTsType type, int n, int* nu, int* nv, kxArray<kxVector>* params, kxArray<kxVector>* points,
+               kxArray<kxVector>* normals, double tol) const;
+  double Area(kxBool trimmed, double ua, double va, double ub, double vb) const;
+  int Degree(kxPrmType direction) const;
+  kxBndStat BndStat(kxPrmType side) const;
+  kxBool IsDegen(kxPrmType side, kxVector* point, double tol) const;
+  kxCurve IsoPrm(kxPrmType type, double value) const;
+  kxVector Orig() const;
+  kxVector XAxis() const;
+  kxVector YAxis() const;
+  kxVector ZAxis() const;
+  double PrmLen(kxPrmType direction) const;
+  double PrmMin(kxPrmType direction) const;
+  double PrmMax(kxPrmType direction) const;
+  kxXpType XpType() const;
+  int CtlNum(kxPrmType direction) const;
+  kxVector CtlPnt(int i, int j, kxPrmType direction) const;
+  kxArray<kxVector> CtlPnt() const;
+  kxKnot Knot(kxPrmType direction, int i) const;
+  kxArray<kxKnot> Knot(kxPrmType direction) const;
+  kxSurface Segment(int i, int j) const;
+  int Segment(kxDoubleAry* uKnots, kxDoubleAry* vKnots, kxArray<kxVector>* points, kxArray<kxVector>* du,
+              kxArray<kxVector>* dv, kxArray<kxVector>* twists) const;
+
+  kxBool IsPlane(kxVector* point, kxVector* du, kxVector* dv, kxVector* normal, double* uLen, double* vLen,
+                 double tol, int = 0) const;
+  kxBool IsTabul(kxCurve* profile, kxVector* direction, kxPrmType* along, double tol, int = 0) const;
+  kxBool IsRevol(kxCurve* profile, kxVector* origin, kxVector* x, kxVector* y, kxVector* z, double* angle,
+                 kxPrmType* along, double tol, int = 0) const;
+  kxBool IsRuled(kxCurve* first, kxCurve* second, kxPrmType* along, double tol, int = 0) const;
+
+  // With faceBox, the box of the face's boundary where that bounds the face.
+  kxBox BndBox(kxBool faceBox, kxBoxType type, int = 0) const;
+
+  // Whether two surfaces have the same points; with sample, also when their data differ.
+  kxBool IsSame(const kxSurface& other, kxBool sample, double tol) const;
+  kxBool IsRev(const kxArray<kxBound>& bounds) const;  // whether the normal is against the first boundary's
+
+  // The mesh of the surface, or of its face trimmed by the boundary. Raises nothing: a mesh that can't be
+  // made is empty, and one that stands in for a trimmed face has the flag Err.
+  kxPolygon Polygon(kxBool trim, kxTriType triType, kxExtType ext, kxTsType type, int n, double tol,
+                    int k) const;
+
+  // The exact shape as vectors: a plane's 6 (0 and the two lengths; a corner, both directions, the normal,
+  // zero) or the 9 or 12 of a cylinder, cone, sphere or torus (kxSfRevol.h). The array must hold 12.
+  kxBool IsCano(kxVector* vectors, int* n, int revolOnly) const;
+  kxBool SetCano(const kxVector* vectors, int n);  // none: removes them
+  kxBool SetCano(double tol);                      // recognises a surface of revolution
+  void ClrCano();
+
+ protected:
+  kxSurface& SetAuto() { return SetFlag(autoBit), *this; }
+  kxSurface& ClrAuto() { return ClrFlag(autoBit), *this; }
+  kxSurface& TglAuto() { return TstAuto() ? ClrAuto() : SetAuto(); }
+  kxSurface& SetNorm() { return SetFlag(normBit), *this; }
+  kxSurface& ClrNorm() { return ClrFlag(normBit), *this; }
+  kxSurface& TglNorm() { return TstNorm() ? ClrNorm() : SetNorm(); }
+  kxBool TstRvl() const { return Data().TstRvl(); }
+
+  void SdAdd() { Link(); }
+  void SdRel() { Unlink(); }
+
+ private:
+  static constexpr int autoBit = 1;
+  static constexpr int normBit = 2;
+  static constexpr int guardUnit =
+      0x10;  // work bits 4 to 7 count the guards that hold an Auto surface's data
+  static constexpr int guardBits = 0xF0;
+
+  kxSfData& Data() const {
+    kxAssert(data_ != nullptr);
+    return *data_;
+  }
+  kxBool intplSurf(kxBool tolerate) const;  // builds the data of an Auto surface without data
+  void ifreeSurf() const;
+  kxBox subBndBox(kxBool faceBox, kxBoxType type) const;
+  kxPolygon subPolygon(kxBool trim, kxTriType triType, kxExtType ext, kxTsType type, int n, double tol) const;
+  kxPolygon txtPolygon(kxTsType type, kxBool withNormals, int n, double tol) const;
+};
+
+// Gives an Auto surface its data for as long as the guard lives; other surfaces are left alone. Guards nest,
+// up to 15 on one surface. In a model of mode 1 the data is not counted and stays. A face that can't be
+// interpolated raises kxErrNoIntpl; with tolerate, its surface stays without data.
+class kxSfIntpl {
+ public:
+  kxSfIntpl(const kxSurface* surface, kxBool tolerate) : surface_(nullptr) {
+    if (surface->TstAuto()) [[unlikely]]
+      Hold(surface, tolerate);
+  }
+  ~kxSfIntpl() noexcept(false) {
+    if (surface_) [[unlikely]]
+      Release();
+  }
+  kxSfIntpl(const kxSfIntpl&) = delete;
+  kxSfIntpl& operator=(const kxSfIntpl&) = delete;
+
+ private:
+  void Hold(const kxSurface* surface, kxBool tolerate);
+  void Release();
+
+  const kxSurface* surface_;  // null unless this guard counted
+};
+
+// Hides the exact circles of a face's edge curves while its surface is interpolated. Brings back only those
+// that it hid itself.
+class kxSfNoCirc {
+ public:
+  explicit kxSfNoCirc(kxSurface* surface);
+  ~kxSfNoCirc() noexcept(false);
+  kxSfNoCirc(const kxSfNoCirc&) = delete;
+  kxSfNoCirc& operator=(const kxSfNoCirc&) = delete;
+
+ private:
+  kxArray<kxCvData*> hidden_;  // marked with kxCvData::crctmp meanwhile
+};
+
+// Samples curves as finely as surfaces: the current curve library takes over the surface library's polygon
+// size.
+class kxSfPlgnSize {
+ public:
+  kxSfPlgnSize();
+  ~kxSfPlgnSize();
+  kxSfPlgnSize(const kxSfPlgnSize&) = delete;
+  kxSfPlgnSize& operator=(const kxSfPlgnSize&) = delete;
+
+ private:
+  double saved_;
+};
