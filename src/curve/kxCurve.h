@@ -1,0 +1,195 @@
+// The handle through which the kernel uses a curve.
+#pragma once
+
+#include "curve/kxCvData.h"
+
+class kxEdge;
+class kxPoint;
+class kxSfData;
+
+// A curve: data run in one of two directions, with a tolerance. Handle parameters run from 0 to 1 in the
+// direction of the handle; of a reversed one, t is 1 - t of the data. Control points, knots and segments are
+// in data order.
+//
+// The curve of an edge without geometry is Auto: it has no data, and a straight line between the edge's
+// vertices stands in while a kxCvIntpl guard is alive. Every operation that reads the geometry holds one.
+class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
+  KX_EDITORS
+  friend class kxPrmHandle<kxCurve, kxCvData>;
+  friend class kxCvIntpl;
+  friend class kxCvLib1;
+
+ public:
+  kxCurve() : kxPrmHandle(kxElCurve) {}
+  // Over data of model space, or of the parameter space of a surface (null when not known).
+  kxCurve(kxCvData* data, double tol) : kxCurve(data, nullptr, tol) {}
+  kxCurve(kxCvData* data, kxSfData* surface, double tol = 0);
+  kxCurve(const kxCurve& source);
+  kxCurve& operator=(const kxCurve& source) {
+    Assign(source);
+    return *this;
+  }
+  static void DelList();
+
+  kxElType ElType() const override { return kxElCurve; }
+
+  // Builders: the current curve library makes the geometry (kxCvLib.h says from what), and this curve takes
+  // it over.
+  kxCurve& Decode(kxBool asText, char* buf, int len, int* used);
+  kxCurve& Line(const kxVector& p, const kxVector& q, kxSfData* surface);
+  kxCurve& Line(const kxVector& p, const kxVector& q, double tol);
+  kxCurve& Bez3(const kxVector* points, double tol);
+  kxCurve& Compo(int n, const double* knots, const kxVector* points, double spanTol, double tol);
+  kxCurve& Compo(int n, const kxArray<kxVector>& points, const kxArray<kxVector>& vectors,
+                 const kxArray<kxVector>& middles, double spanTol, double tol);
+  kxCurve& Compo(const kxDoubleAry& knots, const kxArray<kxVector>& points, const kxArray<kxVector>& tangents,
+                 const kxArray<kxVector>& middles, double spanTol, double tol);
+  kxCurve& Compo(const kxDoubleAry& knots, const kxArray<kxVector>& points, const kxArray<kxVector>& tangents,
+                 double spanTol, double tol);
+  kxCurve& Circ(const kxVector& start, const kxVector& axisPoint, const kxVector& axis,
+                const kxDoubleAry& angles, double approxTol, double tol);
+  kxCurve& Nurbs(int degree, int n, const double* knots, const kxVector* points, double dataTol, double tol);
+
+  kxCvData* CvData() const { return TstAuto() ? nullptr : static_cast<kxCvData*>(data_); }
+  kxSfData* SfData() const;  // the surface in whose parameter space this free curve lies
+  kxCvType CvType() const { return CvData() ? data_->CvType() : kxCvIsLine; }
+  kxCurve* CvList() const { return list_; }
+  kxCurve* CvMain() const { return main_; }
+  kxModel* CvMdl() const { return PrMdl(); }
+  kxEdge* CvEd() const;
+  double CvTol() const;  // of an Auto curve: its model's
+  kxCurve* CdNext() const { return next_; }
+  kxCurve* CdPrev() const { return prev_; }
+  kxBool TstAuto() const { return TstFlag(autoBit) != 0; }
+  kxBool TstDir() const { return TstFlag(dirBit) != 0; }
+  double PrmGL(double t) const {
+    return TstDir() ? 1 - t : t;
+  }  // handle parameter to data parameter, and back
+  double PrmLG(double t) const { return PrmGL(t); }
+
+  int MaxLen(kxBool asText) const;  // no record of this curve is longer
+  char* Encode(kxBool asText, int* len) const;
+
+  kxCurve Copy() const;                   // over data of its own
+  kxCurve NoList(double tol) const;       // a negative tolerance keeps that of the curve
+  kxCurve Geom(kxGmData* surface) const;  // a parameter-space curve, on another surface
+  kxCurve RevDir() const;                 // the same data run the other way, as are those of the list
+
+  kxCurve& Move(const kxVector& d);
+  kxCurve& Rotate(const kxVector& p, const kxVector& axis, double angle);
+  kxCurve& Scale(const kxVector& centre, double factor);
+  kxCurve& Mirror(const kxVector& p, const kxVector& normal);
+  kxCurve& Trans(const kxMatrix& m);
+  kxCurve& Reverse();  // reverses the data; the direction bit stays
+
+  kxCurve* MdlNext() const;  // the curve of the next edge of the model that has one
+  kxCurve* MdlPrev() const;
+  kxStat IsValid() const;  // -2 when no edge carries it, or its ends miss the edge's vertices
+
+  kxVector StrPnt() const;
+  kxVector EndPnt() const;
+  kxVector StrVec() const;
+  kxVector EndVec() const;
+  void PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const;
+  void CrvVec(double t, kxVector* curvature) const;
+  kxBool ProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded, double maxDist,
+                 kxBool useGuess, double guess) const;
+  void PassPnt(kxTsType type, int count, kxDoubleAry* params, kxArray<kxVector>* points, double tol) const;
+  double Length(double t0, double t1) const;
+  kxVector MeanVec(double t0, double t1) const;
+  int Degree() const;
+  kxBndStat BndStat() const;
+  int CtlNum() const;
+  kxVector CtlPnt(int i) const;
+  kxArray<kxVector> CtlPnt() const;
+  kxKnot Knot(int i) const;
+  kxArray<kxKnot> Knot() const;
+  kxCurve Segment(int i) const;
+  int Segment(kxDoubleAry* knots, kxArray<kxVector>* points, kxArray<kxVector>* vectors) const;
+
+  // Shape tests. A tolerance of 0 or below is that of the curve.
+  kxBool OnPlane(const kxVector& p, const kxVector& normal, double tol) const;
+  kxBool IsPlanar(kxVector* p, kxVector* normal, double tol) const;
+  kxBool IsDegen(kxVector* p, double tol) const;
+  kxBool IsLine(kxVector* start, kxVector* end, double tol, int = 0) const;
+  kxBool IsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* normal, double* radius, double* angle,
+                double tol, int = 0) const;
+
+  // Geometric: curves of different form are compared by sample points.
+  kxBool IsSame(const kxCurve& other, kxBool geometric, double tol) const;
+  int CntStat(const kxCurve& next,
+              kxCntStat level) const;  // 1 when the end joins the start of next without a kink
+  kxIntStat IntCvPt(const kxPoint& p, kxPoint* result) const;
+
+  kxCurve AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep) const;
+  kxCurve AdjVec(kxPrmType end, const kxVector& v) const;
+  kxCurve Divide(double t0, double t1, kxBool* done, kxCurve* before, kxCurve* after) const;
+  // Without data when the three do not form one curve of their kind.
+  kxCurve Merge(const kxCurve& previous, const kxCurve& next, kxBool* done, double* t0, double* t1) const;
+  kxCurve Planar(const kxVector& p, const kxVector& normal) const;
+
+  // For display. Empty when the curve cannot be drawn; it never raises a kernel error.
+  kxPolyln Polyline(kxTsType type, int count, double tol, int mode) const;
+  kxBox BndBox(kxBoxType type, int mode) const;
+
+  // The canonical form: 3 vectors (0, 0, 0), start, end of a line, or 6 vectors of an exact circle
+  // (kxCvCircle.h).
+  kxBool IsCano(kxVector* vectors, int* count, int circleOnly) const;
+  kxBool SetCano(double tol);                          // recognises an arc and attaches its circle
+  kxBool SetCano(const kxVector* vectors, int count);  // in data direction; null removes the circle
+  void ClrCano();
+
+  // Whether the edge's curve stands for an infinite one.
+  void SetInfi();
+  kxBool IsInfi() const;
+  void ClrInfi();
+
+ protected:
+  kxCurve& SetAuto() { return Flag(autoBit, true); }
+  kxCurve& ClrAuto() { return Flag(autoBit, false); }
+  kxCurve& TglAuto() { return Flag(autoBit, !TstAuto()); }
+  kxCurve& SetDir() { return Flag(dirBit, true); }
+  kxCurve& ClrDir() { return Flag(dirBit, false); }
+  kxCurve& TglDir() { return Flag(dirBit, !TstDir()); }
+  kxBool TstCrc() const { return data_->TstCrc(); }
+  void CdAdd() { Link(); }
+  void CdRel() { Unlink(); }
+
+ private:
+  static constexpr int autoBit = 0x1;
+  static constexpr int dirBit = 0x2;
+  static constexpr int guardUnit = 0x10;  // work bits 4 to 7 count the guards that hold an Auto curve's line
+  static constexpr int guardBits = 0xF0;
+
+  kxCurve& Flag(int bit, bool on) {
+    on ? SetFlag(bit) : ClrFlag(bit);
+    return *this;
+  }
+
+  kxBool intplCurve() const;  // builds the line of an Auto curve without data
+  void ifreeCurve() const;
+  kxPolyln subPolyline(kxTsType type, int count, double tol, int mode) const;
+  kxBox subBndBox(kxBoxType type, int mode) const;
+};
+
+// Gives an Auto curve its line for as long as the guard lives; other curves are left alone. Guards nest, up
+// to 15 on one curve. In a model of mode 2 the line is not counted and stays.
+class kxCvIntpl {
+ public:
+  explicit kxCvIntpl(const kxCurve* curve) : curve_(nullptr) {
+    if (curve->TstAuto()) [[unlikely]]
+      Hold(curve);
+  }
+  ~kxCvIntpl() noexcept(false) {
+    if (curve_) [[unlikely]]
+      Release();
+  }
+  kxCvIntpl(const kxCvIntpl&) = delete;
+  kxCvIntpl& operator=(const kxCvIntpl&) = delete;
+
+ private:
+  void Hold(const kxCurve* curve);
+  void Release();
+
+  const kxCurve* curve_;  // null unless this guard counted
+};
