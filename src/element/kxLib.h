@@ -43,7 +43,7 @@ class kxGeom {
  public:
   virtual ~kxGeom() = default;
   virtual kxStat RegAttr(kxWorld* world) = 0;  // registers the module's attribute prototypes
-#define X(Class, Name) virtual Class* Name(int level) = 0;
+#define X(Class, Name) virtual Class* Name(int level) const = 0;
   KX_GEOM_LIBS(X)
 #undef X
 };
@@ -52,7 +52,7 @@ class kxTopo {
  public:
   virtual ~kxTopo() = default;
   virtual kxStat RegAttr(kxWorld* world) = 0;
-#define X(Class, Name) virtual Class* Name(int level) = 0;
+#define X(Class, Name) virtual Class* Name(int level) const = 0;
   KX_TOPO_LIBS(X)
 #undef X
 };

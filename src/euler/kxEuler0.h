@@ -1,0 +1,25 @@
+// The Euler operators of level 0 and level 1.
+#pragma once
+
+#include "euler/kxEuler.h"
+
+class kxEuler0 : public kxEuler {
+ public:
+  void Nop(int mark) override;
+
+  kxPtr<kxAtData> SetAt(kxElem* element, kxPtr<kxAtData> value) override;
+  kxPtr<kxAtData> DelAt(kxElem* element, const char* name) override;
+  kxPtr<kxAtData> ChgAt(kxElem* element, kxPtr<kxAtData> value, int start, int delta) override;
+
+  kxModel* GenMdl(kxMdlType type) override;
+  void DelMdl(kxModel* m, kxMdlType* type) override;
+  kxModel* CpyMdl(kxModel* m, const kxArray<kxShell*>& shells) override;
+  kxModel* CpyMdl(kxModel* m) override;
+  kxModel* ChgMdl(kxModel* m) override;
+  void SetHst(kxModel* m) override;
+  void ClrHst(kxModel* m) override;
+  void NumMdl(kxModel* m, int mode, int a, int b, int c, int d, int e) override;
+  double ChgTol(kxModel* m, double tol) override;
+};
+
+class kxEuler1 : public kxEuler0 {};

@@ -1,0 +1,58 @@
+// The small operation interfaces of the topology module. They forward to the world's current Euler operators.
+#pragma once
+
+#include "element/kxWorld.h"
+
+// What a class doesn't implement raises kxErrNoModule.
+class kxGrpOp {
+ public:
+  virtual ~kxGrpOp() = default;
+  virtual kxGroup* GenGrp();
+  virtual void DelGrp(kxGroup* g, kxBool all);
+  virtual void AddGrp(kxGroup* parent, kxGroup* child, kxGroup* before);
+  virtual kxGroup* RelGrp(kxGroup* parent, kxGroup* child);
+  virtual void AddShl(kxGroup* g, kxShell* s, kxShell* before);
+  virtual kxShell* RelShl(kxGroup* g, kxShell* s);
+  virtual void TrsGrp(kxGroup* g, const kxMatrix& m);
+  virtual kxGrpType GrpType(kxGroup* g);
+};
+
+class kxGrpOp0 : public kxGrpOp {};
+
+class kxMdlOp {
+ public:
+  virtual ~kxMdlOp() = default;
+  virtual void InitWld() = 0;  // deletes every model
+  virtual kxModel* GenMdl(kxTpEnv* world, kxMdlType type) = 0;
+  virtual kxTpEnv* DelMdl(kxModel* m, kxMdlType* type) = 0;
+  virtual kxModel* CpyMdl(kxModel* m) = 0;
+  virtual kxModel* ChgMdl(kxModel* m) = 0;
+  virtual void Write(const kxArray<kxShell*>& shells, const char* path, kxBool a, kxBool b) = 0;
+  virtual void Write(kxModel* m, const char* path, kxBool a, kxBool b, kxBool c) = 0;
+  virtual kxArray<kxShell*> Read(kxModel* m, const char* path, kxBool* a, kxBool* b) = 0;
+  virtual kxModel* Read(const char* path, kxBool* a, kxBool* b, kxBool* c) = 0;
+};
+
+class kxMdlOp0 : public kxMdlOp {
+ public:
+  void InitWld() override;
+  kxModel* GenMdl(kxTpEnv* world, kxMdlType type) override;
+  kxTpEnv* DelMdl(kxModel* m, kxMdlType* type) override;
+  kxModel* CpyMdl(kxModel* m) override;
+  kxModel* ChgMdl(kxModel* m) override;
+  void Write(const kxArray<kxShell*>& shells, const char* path, kxBool a, kxBool b) override;
+  void Write(kxModel* m, const char* path, kxBool a, kxBool b, kxBool c) override;
+  kxArray<kxShell*> Read(kxModel* m, const char* path, kxBool* a, kxBool* b) override;
+  kxModel* Read(const char* path, kxBool* a, kxBool* b, kxBool* c) override;
+};
+
+// Two interfaces without operations; the world holds an object of each.
+class kxAdvOp {
+ public:
+  virtual ~kxAdvOp() = default;
+};
+
+class kxRndOp {
+ public:
+  virtual ~kxRndOp() = default;
+};
