@@ -2,8 +2,8 @@
 #pragma once
 
 #include <cmath>
-#include <vector>
 
+#include "foundation/kxArray.h"
 #include "foundation/kxError.h"
 #include "foundation/kxTypes.h"
 
@@ -118,13 +118,21 @@ class kxEps : public kxEpsValues {
   double Pop(kxEpsKind kind);
   void SetNow(kxEpsKind kind, double v) noexcept;
 
-  // Saved values; the first entry is the value at SetEps and is never popped. Popping keeps the room, so that
-  // it cannot fail.
+  // The values that pushed ones replaced. Popping keeps the room, so that it cannot fail.
   struct Stack {
-    std::vector<double> saved;
+    kxDoubleAry saved;
     int depth = 0;
+
+    Stack() = default;
+    Stack(const Stack& s) : saved(s.saved.Copy()), depth(s.depth) {}
+    Stack& operator=(const Stack& s) {
+      saved = s.saved.Copy();
+      depth = s.depth;
+      return *this;
+    }
   };
   Stack stacks[4];  // by kxEpsKind
+  bool isSet = false;
 };
 
 extern kxEps* kx_Eps;  // null while there is no world
@@ -150,6 +158,6 @@ class kxEpsGuard {
  private:
   kxEps* const eps;
   const kxEpsKind kind;
-  const int depth;  // before the push
-  const double previous;
+  int depth;  // before the push
+  double previous;
 };

@@ -2,9 +2,8 @@
 #pragma once
 
 #include <cmath>
-#include <cstddef>
 
-#include "foundation/kxError.h"
+#include "foundation/kxMemory.h"
 #include "foundation/kxTypes.h"
 
 class kxMatrix;
@@ -15,7 +14,7 @@ class kxMatrix;
 //
 // In the tests a point lies within a tolerance t > 0 of another when their distance is at most t, and within
 // 0 when all components are equal. Angular tolerances lie in [0, 1). A negative tolerance raises kxErrAssert.
-class kxVector {
+class kxVector : public kxMemoryArrays {
  public:
   constexpr kxVector() noexcept = default;
   constexpr kxVector(double x, double y, double z) noexcept : x(x), y(y), z(z) {}
@@ -115,9 +114,6 @@ class kxVector {
   kxBool Divide(const kxVector& a, const kxVector& b, const kxVector& c, double* s, double* t, double* u,
                 double tol, double angTol) const;
 
-  // Arrays of vectors come from the kernel's memory root; null when it has no more.
-  static void* operator new[](std::size_t size) noexcept;
-  static void operator delete[](void* p) noexcept;
   static void DelList() noexcept {}  // vectors keep no pool
 
  private:
