@@ -1,0 +1,130 @@
+// The undo history of a model: a chain of nodes, each with the records of one operation.
+#pragma once
+
+#include "element/kxElem.h"
+#include "foundation/kxArray.h"
+#include "history/kxOpData.h"
+
+class kxHistory;
+
+enum kxHstType : int { kxHstLog = 1 };
+enum kxHstStat : int { kxHstClosed = 0, kxHstOpen = 1, kxHstLocked = 2 };
+
+// One step of a history. It links itself behind the history's current node and becomes the current one. The
+// root has no previous node and stands for the model before the first step that is still known.
+class kxNode final : public kxElem {
+  KX_EDITORS
+ public:
+  kxElType ElType() const override { return kxElNode; }
+  kxModel* PrMdl() const override;
+
+  kxHistory* NdHst() const { return history_; }
+  kxNode* PrNode() const { return prev_; }
+  kxNode* ChNode() const { return next_; }
+
+ protected:
+  explicit kxNode(kxHistory* history);
+  ~kxNode() override;
+
+ private:
+  kxHistory* history_;
+  kxNode* prev_;
+  kxNode* next_ = nullptr;
+  kxNode* parked_ =
+      nullptr;  // the redo chain, set aside while the node after this one is open and cancellable
+  kxArray<kxPtr<kxOpData>> records_;  // in logging order
+  // The highest IDs in the model when the node was closed, by element type - 0x10 and - 0x20.
+  int maxGeom_[16] = {};
+  int maxTopo_[16] = {};
+};
+
+// The history of one model, which owns it. The model is in the state after the current node's records; the
+// nodes behind it can be redone.
+//
+//   closed --Open, Reopen--> open --Close, Cancel--> closed       every basic operation needs an open history
+//   closed --Undo, Redo----> locked ---------------> closed       while it is locked, nothing is logged
+//   open ----Retry, Unmark-> locked ---------------> open
+//
+// When a record fails to replay, the history stays locked for good: the model's state is unknown.
+class kxHistory final : public kxElem {
+  KX_EDITORS
+ public:
+  kxElType ElType() const override { return kxElHistory; }
+  kxModel* PrMdl() const override { return model_; }
+
+  kxHstType HstType() const { return static_cast<kxHstType>(TstFlag(typeBits)); }
+  kxHstStat HstStat() const { return static_cast<kxHstStat>(TstFlag(statBits) / statUnit); }
+  int HstMode() const { return TstFlag(modeBits) / modeUnit; }
+  kxBool IsTemp() const { return TstFlag(tempBit) != 0; }
+  kxBool IsCanc() const { return TstFlag(cancBit) != 0; }
+  kxModel* HstMdl() const { return model_; }
+  kxNode* CtNode() const { return current_; }
+  kxNode* RtNode() const { return root_; }
+
+  // The loggers, one for each operation: void HMev(int hf1, int hf2, int hf3, int ed, int vx), and so on.
+  // They append a record to the current node. A closed history raises kxErrHstClosed, a locked one logs
+  // nothing.
+#define KX_OPERATION(Name, code, undo, merges, ...) void H##Name(KX_PARAMS(__VA_ARGS__));
+#include "history/kxOpTable.h"
+
+  // To call before an operation changes the model: raises what its logger would raise, and reserves memory,
+  // so that the next record without geometry or attributes is logged without fail.
+  void Ready();
+  // Gives the record logged last, one of those that kxOpHasMemo names, its memo.
+  void Remember(const kxOpMemo& memo);
+
+ protected:
+  kxHistory(kxHstType type, kxModel* model);
+  ~kxHistory() override;
+
+  // keepRedo parks the nodes behind the current one until the operation ends, otherwise they are deleted.
+  // Mode 1 and 2 also log plain attributes; mode 2 is a trial, which Close undoes.
+  void Open(kxBool keepRedo, int mode);
+  void Close(kxBool dropDead, kxArray<char>* messages);  // dropDead removes records that are no longer alive
+  void Cancel(kxBool dropDead);                          // undoes and forgets the open operation
+  void Undo();
+  void Redo();
+  void Reopen();  // to add records to the current node
+  void Prune(kxBool fromRoot,
+             int keep);  // deletes undo steps (from the root) or redo steps beyond the first keep
+
+  // Marks are numbered from 1 within an open operation.
+  int Mark();
+  void Unmark(int mark);
+  void Retry(int mark);  // undoes and forgets everything after the mark
+
+  kxHistory* SetHstMode(int mode) { return SetField(modeBits, modeUnit * (mode & 3)); }
+  kxHistory* SetHstStat(kxHstStat stat) { return SetField(statBits, statUnit * (stat & 3)); }
+  kxHistory* SetTemp() { return SetField(tempBit, tempBit); }
+  kxHistory* ClrTemp() { return SetField(tempBit, 0); }
+  kxHistory* SetCanc() { return SetField(cancBit, cancBit); }
+  kxHistory* ClrCanc() { return SetField(cancBit, 0); }
+  int MarkNum() const { return lastMark_; }
+  int NestNum() const { return openMarks_; }
+
+ private:
+  // The flag byte.
+  static constexpr int typeBits = 0x03;
+  static constexpr int statBits = 0x0c, statUnit = 0x04;
+  static constexpr int modeBits = 0x30, modeUnit = 0x10;
+  static constexpr int tempBit = 0x40;  // made for one operation or mark only, and removed after it
+  static constexpr int cancBit = 0x80;  // the open operation may be cancelled
+
+  kxHistory* SetField(int bits, int value) {
+    ClrFlag(bits);
+    SetFlag(value);
+    return this;
+  }
+
+  bool IsLogging()
+      const;  // false while locked; raises kxErrHstClosed, and kxErrHstLocked after a failed replay
+  void Append(kxOpData* record);
+
+  kxModel* model_;
+  kxNode* root_ = nullptr;
+  kxNode* current_ = nullptr;
+  std::int32_t lastNode_ = 0;  // the last node ID given
+  std::int32_t lastMark_ = 0;
+  std::int32_t openMarks_ = 0;
+  bool hasFailed_ = false;  // a replay failed; the history only waits for its deletion
+};

@@ -1,0 +1,144 @@
+// Operation records: what a history keeps of each logged operation. kxOpTable.h lists them with their fields.
+#pragma once
+
+#include "foundation/kxMatrix.h"
+#include "foundation/kxPtr.h"
+#include "foundation/kxVector.h"
+#include "history/kxOpFields.h"
+
+enum kxOpType : int {
+#define KX_OPERATION(Name, code, ...) kxOp##Name = code,
+#include "history/kxOpTable.h"
+};
+
+// The base of all records. A record is shared by kxPtr and does not change after it has been handed out; Undo
+// and Redo apply it to the world's current model through the current kxBasic, while its history is locked.
+class kxOpData : public kxMemory {
+  KX_EDITORS
+  template <class T>
+  friend class kxPtr;
+
+ public:
+  kxOpData(const kxOpData&) = delete;
+  kxOpData& operator=(const kxOpData&) = delete;
+
+  static void* operator new(std::size_t size);
+  static void operator delete(void* block, std::size_t size);
+  static void DelList();
+
+  // Whether it still means something: attribute records do while the attribute's name is registered.
+  virtual kxBool IsAlive() const { return kxTrue; }
+
+  // Type and keyword (7 characters) of the operation, or with inverse of the one that takes it back.
+  virtual kxOpType OpType(kxBool inverse) const = 0;
+  virtual const char* OpStr(kxBool inverse) const = 0;
+
+  // The record, or with inverse the record of the operation that takes it back, in a buffer that the caller
+  // frees with delete[].
+  virtual char* Encode(kxBool text, kxBool inverse, int* length) const = 0;
+  // Reads a record of this class. Null with used -1: the input starts with another keyword; null with used 0:
+  // it ends too early. With renumber its IDs move above those of the current model. Group records before
+  // release 2 are shorter.
+  virtual kxOpData* Decode(int release, kxBool text, kxBool renumber, char* buffer, int length,
+                           int* used) const = 0;
+
+  // Both answer 0, a mark record its number.
+  virtual int Undo() const = 0;
+  virtual int Redo() const = 0;
+
+  unsigned RefCnt() const { return GetCnt(); }
+  kxBool IsTemp() const { return TstFlag(0x80) != 0; }  // about a plain attribute
+
+  // One record of each class with empty fields, to decode with: index 0 to prototypeCount - 1, in the table's
+  // order.
+  static kxOpData* Prototype(int index);
+  static const int prototypeCount;
+
+ protected:
+  kxOpData() = default;
+  ~kxOpData() override;
+
+  unsigned IncRefCnt() { return IncCnt(); }
+  unsigned DecRefCnt() { return DecCnt(); }
+  void SetTemp() { SetBit(); }
+  void ClrTemp() { ClrBit(); }
+
+ private:
+  static kxMemList memList[32];
+};
+
+// What some operations remember beside their fields, so that undo brings back exactly what was there. It is
+// kept in memory only: kxHistory::Remember stores it after logging, kxBasic::Memo answers it during a replay.
+struct kxOpMemo {
+  int maxIDs[32] = {};                     // CpyShl, UniShl: the ID counters before the copy was made
+  int faces = 0, edges = 0, vertices = 0;  // MrgShl: what the merged shell had
+  kxBool hasMatrix = kxFalse;              // TrsGrp: the group's matrices before
+  kxMatrix matCP, matPC;
+};
+
+class kxOpMemoData : public kxOpData {
+  KX_EDITORS
+ protected:
+  kxBool hasMemo_ = kxFalse;
+  kxOpMemo memo_;
+};
+
+constexpr bool kxOpHasMemo(kxOpType type) {
+  return type == kxOpCpyShl || type == kxOpUniShl || type == kxOpMrgShl || type == kxOpTrsGrp;
+}
+
+// An own copy of a geometry handle with data of its own, or of an attribute; null for null.
+template <class T>
+class kxOpCopy {
+ public:
+  kxOpCopy(T* original);
+  kxOpCopy(const kxOpCopy&) = delete;
+  kxOpCopy& operator=(const kxOpCopy&) = delete;
+  ~kxOpCopy() noexcept(false);
+
+  operator T*() const { return copy_; }
+  void Take(T* copy);  // in place of the former copy
+
+ private:
+  T* copy_ = nullptr;
+};
+
+class kxOpName {
+ public:
+  kxOpName(const char* name);  // raises kxErrAssert at 16 characters
+  operator const char*() const { return text_; }
+  operator char*() { return text_; }
+
+ private:
+  char text_[16] = {};
+};
+
+class kxOpMaxima {
+ public:
+  kxOpMaxima(const int* ids);                               // null: all 0
+  operator int*() const { return const_cast<int*>(ids_); }  // replay takes int*, but only reads
+
+ private:
+  int ids_[32] = {};
+};
+
+#define KX_FIELD_MEMBER(Kind, name) kxField::Kind::Store name;
+#define KX_OPERATION(Name, code, undo, merges, ...)                                                      \
+  class kxOpL##Name final : public std::conditional_t<kxOpHasMemo(kxOp##Name), kxOpMemoData, kxOpData> { \
+    friend struct kxOpCodec;                                                                             \
+                                                                                                         \
+   public:                                                                                               \
+    explicit kxOpL##Name(KX_PARAMS(__VA_ARGS__));                                                        \
+    kxBool IsAlive() const override;                                                                     \
+    kxOpType OpType(kxBool inverse) const override;                                                      \
+    const char* OpStr(kxBool inverse) const override;                                                    \
+    char* Encode(kxBool text, kxBool inverse, int* length) const override;                               \
+    kxOpData* Decode(int release, kxBool text, kxBool renumber, char* buffer, int length,                \
+                     int* used) const override;                                                          \
+    int Undo() const override;                                                                           \
+    int Redo() const override;                                                                           \
+                                                                                                         \
+   private:                                                                                              \
+    KX_FIELDS(KX_FIELD_MEMBER, KX_NOTHING, __VA_ARGS__)                                                  \
+  };
+#include "history/kxOpTable.h"
