@@ -47,7 +47,12 @@ class kxNode final : public kxElem {
 //
 // When a record fails to replay, the history stays locked for good: the model's state is unknown.
 class kxHistory final : public kxElem {
-  KX_EDITORS
+  friend class kxBasic0;
+  friend class kxHstOp0;
+  friend class kxNode;
+  friend struct kxEdit;
+  friend struct kxTestAccess;
+
  public:
   kxElType ElType() const override { return kxElHistory; }
   kxModel* PrMdl() const override { return model_; }
@@ -67,9 +72,10 @@ class kxHistory final : public kxElem {
 #define KX_OPERATION(Name, code, undo, merges, ...) void H##Name(KX_PARAMS(__VA_ARGS__));
 #include "history/kxOpTable.h"
 
-  // To call before an operation changes the model: raises what its logger would raise, and reserves memory,
-  // so that the next record without geometry or attributes is logged without fail.
-  void Ready();
+  // To call before an operation changes the model. False when there is nothing to log, because a replay runs;
+  // otherwise the next record without geometry or attributes will be logged without fail. Raises what its
+  // logger would raise.
+  bool Ready();
   // Gives the record logged last, one of those that kxOpHasMemo names, its memo.
   void Remember(const kxOpMemo& memo);
 
