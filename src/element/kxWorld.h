@@ -82,10 +82,9 @@ class kxWorld final : public kxTpEnv {
   template <class T>
   static T* Filled(T* object) {
     if (!object) [[unlikely]]
-      NoModule();
+      kxNoModule();
     return object;
   }
-  [[noreturn]] static void NoModule();
 
   bool loadGeom(kxGeom* geom);
   bool loadTopo(kxTopo* topo);

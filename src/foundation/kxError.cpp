@@ -32,6 +32,10 @@ NIMOKBResourceError NIMOKBCommonResourceError(const char* key) noexcept {
 NIM_OKB_ERRORS(X)
 #undef X
 
+void kxNoModule(const std::source_location& place) {
+  kxErrNoModule().Throw(place.file_name(), static_cast<int>(place.line()));
+}
+
 void kxAssertFailed(const std::source_location& place) {
   kxErrAssert().Throw(place.file_name(), static_cast<int>(place.line()));
 }

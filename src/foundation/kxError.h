@@ -80,6 +80,9 @@ void NIMOKBCommonError() noexcept;  // a place for a debugger's breakpoint: ever
 NIM_OKB_ERRORS(X)
 #undef X
 
+// The answer of an operation that its class or level doesn't offer.
+[[noreturn, gnu::cold]] void kxNoModule(const std::source_location& place = std::source_location::current());
+
 [[noreturn, gnu::cold]] void kxAssertFailed(const std::source_location& place);
 
 inline void kxAssert(bool condition, const std::source_location& place = std::source_location::current()) {
