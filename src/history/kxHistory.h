@@ -10,6 +10,48 @@ class kxHistory;
 enum kxHstType : int { kxHstLog = 1 };
 enum kxHstStat : int { kxHstClosed = 0, kxHstOpen = 1, kxHstLocked = 2 };
 
+// The records of a node, in logging order. After Reserve the next Add cannot fail.
+class kxOpList {
+ public:
+  int Size() const { return size_; }
+  kxOpData* operator[](int i) const {
+    kxAssert(i >= 0 && i < size_);
+    return slots_[i];
+  }
+
+  void Reserve() {
+    if (size_ == slots_.Size()) slots_.Resize(size_ + 1);
+  }
+  void Add(kxOpData* record) {
+    Reserve();
+    slots_[size_++] = record;
+  }
+  void Replace(int i, kxOpData* record) {
+    kxAssert(i >= 0 && i < size_);
+    slots_[i] = record;
+  }
+  void RemoveLast() {
+    kxAssert(size_ > 0);
+    slots_[--size_] = nullptr;
+  }
+  template <class Test>  // the records for which the test answers true
+  void RemoveIf(Test test) {
+    int kept = 0;
+    for (int i = 0; i < size_; ++i) {
+      if (!test(slots_[i])) std::swap(slots_[kept++], slots_[i]);
+    }
+    while (size_ > kept) RemoveLast();
+  }
+  void Clear() {
+    size_ = 0;
+    slots_.Clear();
+  }
+
+ private:
+  kxArray<kxPtr<kxOpData>> slots_;  // those from size_ on are null
+  std::int32_t size_ = 0;
+};
+
 // One step of a history. It links itself behind the history's current node and becomes the current one. The
 // root has no previous node and stands for the model before the first step that is still known.
 class kxNode final : public kxElem {
@@ -32,7 +74,7 @@ class kxNode final : public kxElem {
   kxNode* next_ = nullptr;
   kxNode* parked_ =
       nullptr;  // the redo chain, set aside while the node after this one is open and cancellable
-  kxArray<kxPtr<kxOpData>> records_;  // in logging order
+  kxOpList records_;
   // The highest IDs in the model when the node was closed, by element type - 0x10 and - 0x20.
   int maxGeom_[16] = {};
   int maxTopo_[16] = {};
