@@ -39,3 +39,7 @@ void kxNoModule(const std::source_location& place) {
 void kxAssertFailed(const std::source_location& place) {
   kxErrAssert().Throw(place.file_name(), static_cast<int>(place.line()));
 }
+
+void kxCheckFailed(const std::source_location& place) {
+  kxErrDestroyed().Throw(place.file_name(), static_cast<int>(place.line()));
+}

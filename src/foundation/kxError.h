@@ -85,10 +85,15 @@ NIM_OKB_ERRORS(X)
 [[noreturn, gnu::cold]] void kxNoModule(const std::source_location& place = std::source_location::current());
 
 [[noreturn, gnu::cold]] void kxAssertFailed(const std::source_location& place);
+[[noreturn, gnu::cold]] void kxCheckFailed(const std::source_location& place);
 
 inline void kxAssert(bool condition, const std::source_location& place = std::source_location::current()) {
   if (!condition) [[unlikely]]
     kxAssertFailed(place);
+}
+inline void kxCheck(bool condition, const std::source_location& place = std::source_location::current()) {
+  if (!condition) [[unlikely]]
+    kxCheckFailed(place);
 }
 
 // Runs the part of a destructor that may raise. While another error is on its way a new one is dropped, so
