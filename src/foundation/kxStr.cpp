@@ -51,24 +51,27 @@ const char* SkipSpace(const char* p, const char* end) {
   return p;
 }
 
-// -- text --
-
-// Room that must be free before each value: more than any value takes.
-constexpr int TextRoom(kxStrType type) {
+// What one value takes.
+struct Size {
+  int textRoom;  // bytes that must be free before it in text: more than it needs; 0 for characters and raw
+                 // data
+  int numbers;
+  int binary;  // bytes; 1 for characters and raw data, whose run is padded to a multiple of 4
+};
+constexpr Size SizeOf(kxStrType type) {
+  // clang-format off
   switch (type) {
-    case kxStrInt:
-    case kxStrShort:
-      return 17;
-    case kxStrDouble:
-      return 33;
-    case kxStrVector:
-      return 97;
-    case kxStrMatrix:
-      return 513;
-    default:
-      return 0;
+    case kxStrInt:    return {17, 1, 4};
+    case kxStrShort:  return {17, 1, 2};
+    case kxStrDouble: return {33, 1, 8};
+    case kxStrVector: return {97, 3, 24};
+    case kxStrMatrix: return {513, 17, 132};
+    default:          return {0, 0, 1};
   }
+  // clang-format on
 }
+
+// -- text --
 
 char* PutInt(char* to, char separator, int value) {
   *to++ = separator;
@@ -110,26 +113,8 @@ bool GetNumbers(const char*& p, const char* end, double* values, int n) {
 
 // -- binary --
 
-// Bytes of one value; 1 for characters and raw data, whose run is padded to a multiple of 4.
-constexpr int BinarySize(kxStrType type) {
-  switch (type) {
-    case kxStrInt:
-      return 4;
-    case kxStrDouble:
-      return 8;
-    case kxStrVector:
-      return 24;
-    case kxStrMatrix:
-      return 132;
-    case kxStrShort:
-      return 2;
-    default:
-      return 1;
-  }
-}
-
 constexpr int64_t BinaryLen(kxStrType type, int64_t n) {
-  const int size = BinarySize(type);
+  const int size = SizeOf(type).binary;
   return size == 1 ? (n + 3) / 4 * 4 : n * size;
 }
 
@@ -261,35 +246,23 @@ int kxStr::Decode(kxBool asText, const char* buf, int bufLen, kxStrType type, in
 int64_t kxStr::MaxLen(kxBool asText, kxStrType type, int64_t n) {
   if (!asText) return BinaryLen(type, n);
   if (type == kxStrChars || type == kxStrString) return n + 1;
-  const int room = TextRoom(type);
+  const int room = SizeOf(type).textRoom;
   return room ? n * room : Base64Room(n);
 }
 
 int64_t kxStr::MinLen(kxBool asText, kxStrType type, int64_t n) {
   if (!asText) return BinaryLen(type, n);
-  switch (type) {  // a number and the white space after it: two bytes
-    case kxStrChars:
-    case kxStrString:
-      return n;
-    case kxStrInt:
-    case kxStrShort:
-    case kxStrDouble:
-      return 2 * n;
-    case kxStrVector:
-      return 2 * 3 * n;
-    case kxStrMatrix:
-      return 2 * 17 * n;
-    default:
-      return (n + 2) / 3 * 4 + 1;
-  }
+  if (type == kxStrChars || type == kxStrString) return n;
+  const int numbers = SizeOf(type).numbers;
+  return numbers ? 2 * numbers * n
+                 : (n + 2) / 3 * 4 + 1;  // a digit and the white space after it; Base64 and '$'
 }
 
 kxBool kxStr::SetOrder(kxBool native) { return std::exchange(order, native); }
 
 int kxStr::SetPrec(int p) {
-  const int digits = std::abs(p);
-  const bool limited = digits >= 4 && digits <= 16;
-  scale = limited ? std::pow(10.0, digits - 1) : 0;
+  const bool limited = (4 <= p && p <= 16) || (-16 <= p && p <= -4);
+  scale = limited ? std::pow(10.0, std::abs(p) - 1) : 0;
   return std::exchange(prec, limited ? p : 0);
 }
 
@@ -321,7 +294,7 @@ int kxStr::EncodeText(char* buf, int bufLen, kxStrType type, int n, const void* 
     if (!buf[n - 1]) buf[n - 1] = '$';
     return n;
   }
-  const int room = TextRoom(type);
+  const int room = SizeOf(type).textRoom;
   if (!room) {
     const int len = Encode64(buf, bufLen, data, n);
     return len ? len + 1 : 0;
@@ -372,7 +345,7 @@ int kxStr::DecodeText(const char* buf, int bufLen, kxStrType type, int n, void* 
     if (text[n - 1] == '$') text[n - 1] = 0;
     return static_cast<int>(from - buf) + n;
   }
-  if (!TextRoom(type)) {
+  if (!SizeOf(type).textRoom) {
     int64_t count = 0;
     const int len = DecodeBase64(buf, bufLen, static_cast<unsigned char*>(data), n, &count);
     if (!len) return 0;
@@ -418,7 +391,7 @@ int kxStr::EncodeBinary(char* buf, int bufLen, kxStrType type, int n, const void
   if (CopyPlain(type, buf, data, n, order)) return static_cast<int>(len);
   if (type == kxStrMatrix) {
     char* to = buf;
-    for (int i = 0; i < n; ++i, to += BinarySize(kxStrMatrix)) {
+    for (int i = 0; i < n; ++i, to += SizeOf(kxStrMatrix).binary) {
       const auto m = std::bit_cast<MatrixValue>(static_cast<const kxMatrix*>(data)[i]);
       const std::uint32_t flags = PackFlags(m);
       CopyWords<std::uint64_t>(to, m.rows, 16, order);
@@ -437,7 +410,7 @@ int kxStr::DecodeBinary(const char* buf, int bufLen, kxStrType type, int n, void
   if (CopyPlain(type, data, buf, n, order)) return static_cast<int>(len);
   if (type == kxStrMatrix) {
     const char* from = buf;
-    for (int i = 0; i < n; ++i, from += BinarySize(kxStrMatrix)) {
+    for (int i = 0; i < n; ++i, from += SizeOf(kxStrMatrix).binary) {
       MatrixValue m;
       std::uint32_t flags = 0;
       CopyWords<std::uint64_t>(m.rows, from, 16, order);
@@ -488,15 +461,10 @@ const char* kxStr::Strrchr(const char* s, int c) { return Search(s, c, true); }
 
 // -- records --
 
-namespace {
-
-// The world's settings, or the plain ones for records that are made before there is a world.
-const kxStr& Codec() {
+const kxStr& kxStr::Current() {
   static constinit const kxStr plain;
   return kx_Str ? *kx_Str : plain;
 }
-
-}  // namespace
 
 void kxStrWriter::Grow(int64_t extra) {
   const int64_t needed = len_ + extra;
@@ -515,7 +483,7 @@ kxStrWriter& kxStrWriter::Put(kxStrType type, int n, const void* data) {
   const int64_t room = kxStr::MaxLen(asText_, type, n);
   Grow(room);
   // Only the room of this run is offered: the codec clears all of it in text.
-  const int done = Codec().Encode(asText_, buf_ + len_, static_cast<int>(room), type, n, data);
+  const int done = kxStr::Current().Encode(asText_, buf_ + len_, static_cast<int>(room), type, n, data);
   kxAssert(done > 0 || n == 0);
   len_ += done;
   return *this;
@@ -548,7 +516,7 @@ char* kxStrWriter::Release(int* len) {
 
 bool kxStrReader::Get(kxStrType type, int n, void* data) {
   if (ended_) return false;
-  const int used = Codec().Decode(asText_, buf_ + pos_, Left(), type, n, data);
+  const int used = kxStr::Current().Decode(asText_, buf_ + pos_, Left(), type, n, data);
   return n == 0 || Skip(used);
 }
 

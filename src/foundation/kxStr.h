@@ -33,6 +33,9 @@ enum kxStrType : int {
 // Text is the same in every locale.
 class kxStr {
  public:
+  // The world's codec; plain settings for records that are made before there is a world.
+  static const kxStr& Current();
+
   // Write or read n values of one type; the answer is the number of bytes written or consumed, 0 when the
   // room or the input does not suffice. In text a number is complete only when white space follows it.
   // Malformed input raises kxErrInvFormat.
@@ -74,7 +77,7 @@ class kxStr {
 
 extern kxStr* kx_Str;  // the world's codec; null while there is no world
 
-// Builds one record in a growing buffer:
+// Builds one record in a growing buffer, with the current codec:
 //
 //   kxStrWriter out(asText);
 //   out.Sep("\t").Tag("data   ").Int(space).Sep("\n").Vector(position);
