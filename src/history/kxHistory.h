@@ -72,8 +72,7 @@ class kxNode final : public kxElem {
   kxHistory* history_;
   kxNode* prev_;
   kxNode* next_ = nullptr;
-  kxNode* parked_ =
-      nullptr;  // the redo chain, set aside while the node after this one is open and cancellable
+  kxNode* parked_ = nullptr;  // the redo chain, set aside while the node after this one is open
   kxOpList records_;
   // The highest IDs in the model when the node was closed, by element type - 0x10 and - 0x20.
   int maxGeom_[16] = {};
@@ -164,9 +163,8 @@ class kxHistory final : public kxElem {
     return this;
   }
 
-  bool IsLogging()
-      const;  // false while locked; raises kxErrHstClosed, and kxErrHstLocked after a failed replay
-  void Append(kxOpData* record);
+  // Where the next record goes; null while a replay runs. Raises what a logger raises.
+  kxOpList* Log() const;
 
   kxModel* model_;
   kxNode* root_ = nullptr;

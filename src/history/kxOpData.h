@@ -52,7 +52,7 @@ class kxOpData : public kxMemory {
   // One record of each class with empty fields, to decode with: index 0 to prototypeCount - 1, in the table's
   // order.
   static kxOpData* Prototype(int index);
-  static const int prototypeCount;
+  static constexpr int prototypeCount = 79;
 
  protected:
   kxOpData() = default;
@@ -62,6 +62,8 @@ class kxOpData : public kxMemory {
   unsigned DecRefCnt() { return DecCnt(); }
   void SetTemp() { SetBit(); }
   void ClrTemp() { ClrBit(); }
+
+  static void Reserve();  // memory for one more record, for when there is no other
 
  private:
   static kxMemList memList[32];
@@ -77,8 +79,14 @@ struct kxOpMemo {
 };
 
 class kxOpMemoData : public kxOpData {
-  KX_EDITORS
- protected:
+ public:
+  const kxOpMemo* Memo() const { return hasMemo_ ? &memo_ : nullptr; }
+  void SetMemo(const kxOpMemo& memo) {
+    memo_ = memo;
+    hasMemo_ = kxTrue;
+  }
+
+ private:
   kxBool hasMemo_ = kxFalse;
   kxOpMemo memo_;
 };
@@ -87,7 +95,7 @@ constexpr bool kxOpHasMemo(kxOpType type) {
   return type == kxOpCpyShl || type == kxOpUniShl || type == kxOpMrgShl || type == kxOpTrsGrp;
 }
 
-// An own copy of a geometry handle with data of its own, or of an attribute; null for null.
+// An own copy of a geometry handle, over data of its own; null for null.
 template <class T>
 class kxOpCopy {
  public:
@@ -97,17 +105,33 @@ class kxOpCopy {
   ~kxOpCopy() noexcept(false);
 
   operator T*() const { return copy_; }
+  T* operator->() const { return copy_; }
   void Take(T* copy);  // in place of the former copy
 
  private:
   T* copy_ = nullptr;
 };
 
+// An own copy of an attribute; null for null.
+class kxOpAttr {
+ public:
+  kxOpAttr(kxAtData* original);
+  kxOpAttr(const kxOpAttr&) = delete;
+  kxOpAttr& operator=(const kxOpAttr&) = delete;
+  ~kxOpAttr() noexcept(false);
+
+  operator kxAtData*() const { return copy_; }
+  kxAtData* operator->() const { return copy_; }
+  void Take(kxAtData* copy);
+
+ private:
+  kxPtr<kxAtData> copy_;
+};
+
 class kxOpName {
  public:
   kxOpName(const char* name);  // raises kxErrAssert at 16 characters
   operator const char*() const { return text_; }
-  operator char*() { return text_; }
 
  private:
   char text_[16] = {};
@@ -116,7 +140,7 @@ class kxOpName {
 class kxOpMaxima {
  public:
   kxOpMaxima(const int* ids);                               // null: all 0
-  operator int*() const { return const_cast<int*>(ids_); }  // replay takes int*, but only reads
+  operator int*() const { return const_cast<int*>(ids_); }  // for the replay, which takes int* but only reads
 
  private:
   int ids_[32] = {};

@@ -13,7 +13,8 @@ class kxVector;
 
 // What a record keeps of an argument that it cannot simply copy (kxOpData.h).
 template <class T>
-class kxOpCopy;  // an own copy of a geometry handle, or of an attribute
+class kxOpCopy;  // an own copy of a geometry handle
+class kxOpAttr;
 class kxOpName;
 class kxOpMaxima;
 
@@ -62,7 +63,7 @@ struct Matrix : Value<const kxMatrix&, kxMatrix> {};
 struct Point : Value<kxPoint*, kxOpCopy<kxPoint>> {};
 struct Curve : Value<kxCurve*, kxOpCopy<kxCurve>> {};
 struct Surface : Value<kxSurface*, kxOpCopy<kxSurface>> {};
-struct Attr : Value<kxAtData*, kxOpCopy<kxAtData>> {};
+struct Attr : Value<kxAtData*, kxOpAttr> {};
 struct Name : Value<const char*, kxOpName> {};     // of an attribute, at most 15 characters
 struct Maxima : Value<int* const, kxOpMaxima> {};  // 32 highest IDs, by element type - 0x10
 
