@@ -56,11 +56,10 @@ class kxNumber : public kxMemoryArrays {
   kxNumber(Number value = 0) noexcept : value_(value) {}
   operator Number() const noexcept { return value_; }
 
-  static void DelList() { lists_.Release(); }
+  static void DelList() noexcept {}  // numbers keep no pool
 
  private:
   Number value_;
-  static inline constinit kxFreeLists lists_;
 };
 class kxInt : public kxNumber<int> {
  public:

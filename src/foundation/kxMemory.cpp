@@ -126,13 +126,3 @@ void kxBucketMem::operator delete(void* block, std::size_t size) {
   const std::size_t index = (size + 3) / 4;
   index < std::size(memList) ? OpDelete(block, &memList[index]) : Free(block);
 }
-
-void kxFreeLists::Release() {
-  for (void*& head : heads) {
-    while (void* block = head) {
-      head = *static_cast<void**>(block);
-      kxMemory::Free(block);
-    }
-  }
-  for (int& count : counts) count = 0;
-}

@@ -154,11 +154,3 @@ struct kxMemoryArrays {
   static void* operator new[](std::size_t size) noexcept { return kxMemory::AllocBlock(size); }
   static void operator delete[](void* block) { kxMemory::Free(block); }
 };
-
-// Free array blocks that a class keeps for reuse, by size; each block starts with a pointer to the next.
-struct kxFreeLists {
-  void* heads[12] = {};
-  int counts[12] = {};
-
-  void Release();
-};

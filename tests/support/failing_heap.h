@@ -1,0 +1,64 @@
+// A heap that refuses one allocation, and a way to run an operation with each of its allocations refused in turn.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <new>
+#include <unordered_map>
+
+#include "foundation/kxMemory.h"
+#include "platform/trace.h"
+
+// Knows its live blocks. The buffers of most arrays come from the global allocator, not from here; their counters do.
+class FailingHeap final : public platform::Heap {
+ public:
+  void FailAt(int n) noexcept { left_ = n; }  // the n-th allocation from now on, counted from 1; 0: none
+  int Blocks() const noexcept { return static_cast<int>(sizes_.size()); }
+
+  void* Allocate(std::size_t size) noexcept override {
+    if (left_ && --left_ == 0) return nullptr;
+    void* block = ::operator new(size);
+    sizes_[Key(block)] = size ? size : 1;
+    return block;
+  }
+  void Release(void* block) noexcept override {
+    sizes_.erase(Key(block));
+    ::operator delete(block);
+  }
+  std::size_t BlockSize(const void* block) const noexcept override {
+    const auto found = sizes_.find(Key(block));
+    return found == sizes_.end() ? 0 : found->second;
+  }
+
+ private:
+  // Inverted, so that the leak checker does not take the table for an owner.
+  static std::uintptr_t Key(const void* block) noexcept { return ~reinterpret_cast<std::uintptr_t>(block); }
+
+  std::unordered_map<std::uintptr_t, std::size_t> sizes_;
+  int left_ = 0;
+};
+
+// Runs operation with its first allocation refused, then with its second, and so on until it succeeds. After each
+// refusal, which has to raise kxErrNoMemory, check runs. Returns the number of refusals.
+template <class Operation, class Check>
+int FailEachAllocation(Operation&& operation, Check&& check) {
+  static FailingHeap& heap = *new FailingHeap;  // outlives every block that an operation leaves
+  platform::Heap* const previousHeap = kxMemory::SetHeap(&heap);
+  std::ostream* const trace = NIMPGXOutput::Redirect(nullptr);
+  int refused = 0;
+  for (bool done = false; !done && !testing::Test::HasFailure();) {
+    heap.FailAt(refused + 1);
+    try {
+      operation();
+      done = true;
+    } catch (const NIMError& e) {
+      ++refused;
+      EXPECT_STREQ(e.GetMsgId(), "NIMOKBErrNoMemory_ERR_0000") << e.GetSourceFileName() << ":" << e.GetSourceLineNumber();
+    }
+    heap.FailAt(0);
+    if (!done) check();
+  }
+  NIMPGXOutput::Redirect(trace);
+  kxMemory::SetHeap(previousHeap);
+  return refused;
+}
