@@ -7,7 +7,6 @@
 
 #include "foundation/kxKnot.h"
 #include "foundation/kxPtr.h"
-#include "foundation/kxVector.h"
 #include "support/failing_heap.h"
 #include "support/raised.h"
 
@@ -19,6 +18,11 @@ class Counted : public kxMemory {
   ~Counted() override { --alive; }
 
   static inline int alive = 0;
+};
+
+// Wider than a pointer, in buffers of its own kind.
+struct Triple : kxMemoryArrays {
+  double x = 0, y = 0, z = 0;
 };
 
 // Wider than a pointer, and owns something.
@@ -47,9 +51,11 @@ bool InHandle(const Array& array) {
 }  // namespace
 
 TEST(Array, Capacities) {
-  const int cases[][2] = {{-5, 0},       {0, 0},         {1, 4},          {4, 4},          {5, 8},
-                          {257, 512},    {1024, 1024},   {1025, 1536},    {1537, 2048},    {3073, 4096},
-                          {4097, 6144},  {49152, 49152}, {49153, 65536},  {65536, 65536},  {65537, 131072},
+  const int cases[][2] = {{-5, 0},          {0, 0},           {1, 4},
+                          {4, 4},           {5, 8},           {257, 512},
+                          {1024, 1024},     {1025, 1536},     {1537, 2048},
+                          {3073, 4096},     {4097, 6144},     {49152, 49152},
+                          {49153, 65536},   {65536, 65536},   {65537, 131072},
                           {131071, 131072}, {131072, 196608}, {2147418111, 2147418112}};
   for (const auto& [n, slots] : cases) EXPECT_EQ(kxCommon::AlcSize(n), slots) << n;
   EXPECT_EQ(Raised([] { kxCommon::AlcSize(2147418112); }), "NoMemory");
@@ -137,9 +143,9 @@ TEST(Array, OneElementLiesInTheHandleWhenItFits) {
   EXPECT_EQ(one[0], 0);
 
   kxDoubleAry number(1, 0);
-  kxArray<kxVector> vector(1, 0);
+  kxArray<Triple> triple(1, 0);
   EXPECT_FALSE(InHandle(number));
-  EXPECT_FALSE(InHandle(vector));
+  EXPECT_FALSE(InHandle(triple));
   EXPECT_EQ(kxCounter::memList.count, counters + 2);
 }
 
@@ -209,9 +215,9 @@ TEST(Array, HandsItsBufferOver) {
   delete[] buffer;
   EXPECT_EQ(kxArray<int>().Pointer(), nullptr);
 
-  const kxVector* vectors = kxArray<kxVector>(2).Pointer();
-  EXPECT_EQ(vectors[3].X(), 0);
-  delete[] vectors;
+  const Triple* triples = kxArray<Triple>(2).Pointer();
+  EXPECT_EQ(triples[3].x, 0);
+  delete[] triples;
 }
 
 TEST(Array, CountedElements) {
@@ -268,7 +274,8 @@ TEST(Counter, AssertsThatNobodyCounts) {
   EXPECT_EQ(Raised([] { delete new kxCounter(1); }), "Assert");
   kxCounter counter(2);
   counter.SetBit();
-  EXPECT_FALSE(kxCounter(counter).HandedOver() && counter.RefCnt() != 2) << "copies have the count, not the mark";
+  EXPECT_FALSE(kxCounter(counter).HandedOver() && counter.RefCnt() != 2)
+      << "copies have the count, not the mark";
   counter = kxCounter();
 }
 

@@ -37,7 +37,7 @@ class Private {
 
  private:
   template <class T>
-  friend class kxPtr;
+  friend class ::kxPtr;
   unsigned IncRefCnt() { return ++holders_; }
   unsigned DecRefCnt() { return --holders_; }
 

@@ -1,4 +1,5 @@
-// A heap that refuses one allocation, and a way to run an operation with each of its allocations refused in turn.
+// A heap that refuses one allocation, and a way to run an operation with each of its allocations refused in
+// turn.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -9,7 +10,8 @@
 #include "foundation/kxMemory.h"
 #include "platform/trace.h"
 
-// Knows its live blocks. The buffers of most arrays come from the global allocator, not from here; their counters do.
+// Knows its live blocks. The buffers of most arrays come from the global allocator, not from here; their
+// counters do.
 class FailingHeap final : public platform::Heap {
  public:
   void FailAt(int n) noexcept { left_ = n; }  // the n-th allocation from now on, counted from 1; 0: none
@@ -38,8 +40,8 @@ class FailingHeap final : public platform::Heap {
   int left_ = 0;
 };
 
-// Runs operation with its first allocation refused, then with its second, and so on until it succeeds. After each
-// refusal, which has to raise kxErrNoMemory, check runs. Returns the number of refusals.
+// Runs operation with its first allocation refused, then with its second, and so on until it succeeds. After
+// each refusal, which has to raise kxErrNoMemory, check runs. Returns the number of refusals.
 template <class Operation, class Check>
 int FailEachAllocation(Operation&& operation, Check&& check) {
   static FailingHeap& heap = *new FailingHeap;  // outlives every block that an operation leaves
@@ -53,7 +55,8 @@ int FailEachAllocation(Operation&& operation, Check&& check) {
       done = true;
     } catch (const NIMError& e) {
       ++refused;
-      EXPECT_STREQ(e.GetMsgId(), "NIMOKBErrNoMemory_ERR_0000") << e.GetSourceFileName() << ":" << e.GetSourceLineNumber();
+      EXPECT_STREQ(e.GetMsgId(), "NIMOKBErrNoMemory_ERR_0000")
+          << e.GetSourceFileName() << ":" << e.GetSourceLineNumber();
     }
     heap.FailAt(0);
     if (!done) check();
