@@ -274,8 +274,12 @@ TEST(Counter, AssertsThatNobodyCounts) {
   EXPECT_EQ(Raised([] { delete new kxCounter(1); }), "Assert");
   kxCounter counter(2);
   counter.SetBit();
-  EXPECT_FALSE(kxCounter(counter).HandedOver() && counter.RefCnt() != 2)
-      << "copies have the count, not the mark";
+  EXPECT_EQ(Raised([&] {
+              const kxCounter copy(counter);
+              EXPECT_EQ(copy.RefCnt(), 2u);
+              EXPECT_FALSE(copy.HandedOver());
+            }),
+            "Assert");
   counter = kxCounter();
 }
 

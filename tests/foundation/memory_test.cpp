@@ -45,13 +45,9 @@ class Private {
   unsigned holders_ = 0;
 };
 
+template <int size>
 class Record : public kxBucketMem {
- public:
-  char data[1004];  // 1020 bytes with the header
-};
-class LargeRecord : public kxBucketMem {
- public:
-  char data[1012];
+  char data_[size - sizeof(kxBucketMem)];
 };
 
 class Sized : public kxMemory {
@@ -102,21 +98,20 @@ TEST_F(MemoryTest, HeaderViews) {
 }
 
 TEST_F(MemoryTest, PoolsCountTheirObjects) {
-  static_assert(sizeof(Record) <= 1020 && sizeof(LargeRecord) > 1020);
-  kxMemory::kxMemList* const last = &kxBucketMem::memList[255];
-  Record* record = new Record;
-  LargeRecord* large = new LargeRecord;
-  EXPECT_EQ(last->count, 1u);
-  kxBucketMem* base = record;
-  (void)base;
+  const auto alive = [](int index) { return kxBucketMem::memList[index].count; };
+  kxBucketMem* record = new Record<1016>;
+  EXPECT_EQ(alive(254), 1u);
   delete record;
-  delete large;
-  EXPECT_EQ(last->count, 0u);
-
-  void* four = kxBucketMem::operator new(4, 0);
-  EXPECT_EQ(kxBucketMem::memList[1].count, 1u);
-  kxBucketMem::operator delete(four, std::size_t(4));
-  EXPECT_EQ(kxBucketMem::memList[1].count, 0u);
+  EXPECT_EQ(alive(254), 0u);
+  record = new Record<1024>;
+  for (const kxMemory::kxMemList& list : kxBucketMem::memList) EXPECT_EQ(list.count, 0u);
+  delete record;
+  for (const auto& [size, index] : {std::pair(4, 1), {1017, 255}, {1020, 255}}) {
+    void* block = kxBucketMem::operator new(size, 0);
+    EXPECT_EQ(alive(index), 1u) << size;
+    kxBucketMem::operator delete(block, std::size_t(size));
+    EXPECT_EQ(alive(index), 0u) << size;
+  }
 
   EXPECT_EQ(Raised([] { Sized::New(0); }), "Assert");
   for (int size : {1, 4, 5, 16, 17}) {
@@ -176,13 +171,16 @@ TEST_F(MemoryTest, ExhaustedMemory) {
 
   heap.FailAt(1);
   answer = 0;
-  EXPECT_EQ(new LargeRecord, nullptr);
+  EXPECT_EQ(new Record<1024>, nullptr);
   heap.FailAt(1);
   EXPECT_EQ(Raised([] { Sized::New(8); }), "NoMemory");
   EXPECT_EQ(Sized::lists[1].count, 0u);
 }
 
 TEST_F(MemoryTest, HandlerServesTheGlobalAllocatorToo) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer's allocator calls no handler";
+#endif
   static std::size_t asked;
   asked = 0;
   kxMemory::SetNewHandler([](std::size_t size) {
