@@ -15,6 +15,9 @@ class kxCache {
   kxCache& operator=(const kxCache&) { return *this; }
   virtual ~kxCache() noexcept(false);
 
+  static void* operator new(std::size_t size);  // raises kxErrNoMemory
+  static void operator delete(void* block);
+
   virtual kxCache* Instance() const { return new kxCache; }  // a new empty one of the same class
   virtual kxCache* Copy() const { return new kxCache; }
 

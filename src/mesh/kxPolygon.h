@@ -109,6 +109,7 @@ class kxPolygon {
   kxPolygon& Trans(const kxMatrix& m);  // normals as directions
 
  private:
+  void ChkAppend() const;  // that it can be joined with another
   kxPolygon& Set(int flag) { return flags_ |= flag, *this; }
   kxPolygon& Clr(int flag) { return flags_ &= ~flag, *this; }
   kxPolygon& Tgl(int flag) { return flags_ ^= flag, *this; }
