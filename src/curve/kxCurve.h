@@ -61,7 +61,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCurve* CdNext() const { return next_; }
   kxCurve* CdPrev() const { return prev_; }
   kxBool TstAuto() const { return TstFlag(autoBit) != 0; }
-  kxBool TstDir() const { return TstFlag(dirBit) != 0; }
+  kxBool TstDir() const { return TstFlag(revBit) != 0; }
   double PrmGL(double t) const {
     return TstDir() ? 1 - t : t;
   }  // handle parameter to data parameter, and back
@@ -148,16 +148,14 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCurve& SetAuto() { return Flag(autoBit, true); }
   kxCurve& ClrAuto() { return Flag(autoBit, false); }
   kxCurve& TglAuto() { return Flag(autoBit, !TstAuto()); }
-  kxCurve& SetDir() { return Flag(dirBit, true); }
-  kxCurve& ClrDir() { return Flag(dirBit, false); }
-  kxCurve& TglDir() { return Flag(dirBit, !TstDir()); }
+  kxCurve& SetDir() { return Flag(revBit, true); }
+  kxCurve& ClrDir() { return Flag(revBit, false); }
+  kxCurve& TglDir() { return Flag(revBit, !TstDir()); }
   kxBool TstCrc() const { return data_->TstCrc(); }
   void CdAdd() { Link(); }
   void CdRel() { Unlink(); }
 
  private:
-  static constexpr int autoBit = 0x1;
-  static constexpr int dirBit = 0x2;
   static constexpr int guardUnit = 0x10;  // work bits 4 to 7 count the guards that hold an Auto curve's line
   static constexpr int guardBits = 0xF0;
 

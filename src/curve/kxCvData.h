@@ -30,7 +30,6 @@ class kxCvData : public kxGmData {
   ~kxCvData() override;
 
   kxElType ElType() const override { return kxElCvData; }
-  kxModel* PrMdl() const override;
 
   virtual kxStat IsValid() const;
   virtual int MaxLen(kxBool asText) const = 0;  // the longest record that Encode may write
@@ -108,8 +107,6 @@ class kxCvData : public kxGmData {
 
  protected:
   kxCvData(kxCvType kind, kxSpType space);
-
-  double DefaultTol(double tol) const;  // what a tolerance argument stands for
 
   // Projection onto curves of one piece and of several, for kinds without a closed form.
   kxBool ProjPntNoSegment(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded,

@@ -18,7 +18,6 @@ class kxGmSet : public kxGmOwned {
 
  protected:
   explicit kxGmSet(kxElType type) : kxGmOwned(type) {}
-  ~kxGmSet() override;
 
   int Kind() const { return TstFlag(kindBits); }
   kxShell* ReqShl() const;  // raises kxErrAssert without a shell
@@ -26,4 +25,7 @@ class kxGmSet : public kxGmOwned {
   kxGmSet* Prev() const;
 
   static constexpr int kindBits = 0x7;
+
+ private:
+  kxGmSet* Walk(kxShell* (kxShell::*step)() const) const;
 };

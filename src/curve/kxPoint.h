@@ -30,7 +30,6 @@ class kxPtData final : public kxGmData {
   }
 
   kxElType ElType() const override { return kxElPtData; }
-  kxModel* PrMdl() const override;
 
   double X() const { return Coord(kxSpModel, position_.X()); }
   double Y() const { return Coord(kxSpModel, position_.Y()); }
