@@ -58,7 +58,7 @@ class kxAdptTessRingBuffer {
 
   void GetProcessPair(kxAdptTessList*& a, kxAdptTessList*& b) const;  // the front pair; both null when empty
   void SetNextProcessPair();                                          // removes it
-  void GetLastPair(kxAdptTessList*& a, kxAdptTessList*& b);
+  void GetLastPair(kxAdptTessList*& a, kxAdptTessList*& b) const;
 
   // Puts a sample between a and b, the front pair of ring, and queues both halves.
   void DivideAtMiddle(const kxVector& pos, double t, kxAdptTessRingBuffer* ring, kxAdptTessList* a,
@@ -69,9 +69,9 @@ class kxAdptTessRingBuffer {
                       kxAdptTessList* b, double tol, double maxLen, double minLen);
 
  private:
-  int GetLastIndex();                 // the next free entry
-  void Grow();                        // doubles the ring
-  void Delete(kxAdptTessList* node);  // removes one entry
+  void ChkPairs() const { kxAssert(entries_.Size() % 2 == 0 && count_ % 2 == 0 && start_ % 2 == 0); }
+  int Wrap(int i) const;
+  int GetLastIndex();  // the next free entry; a full ring grows first
 
   kxArray<kxAdptTessList*> entries_;
   int start_ = 0;
