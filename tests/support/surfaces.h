@@ -223,4 +223,47 @@ inline Surface Tube(double radius, double length) {
   });
 }
 
+// The samples of a surface, u running fastest.
+struct Grid {
+  int nu = 0, nv = 0;
+  kxArray<kxVector> params, points, normals;
+
+  const kxVector& Param(int i, int j) const { return params[j * nu + i]; }
+};
+
+inline Grid Sample(const Surface& surface, int n, double tol, kxTsType type = kxTsFull) {
+  Grid grid;
+  surface.GridPnt(type, n, &grid.nu, &grid.nv, &grid.params, &grid.points, &grid.normals, tol);
+  return grid;
+}
+
+// The largest distance of the surface from the flat cells of the grid, cut as PolygonMain cuts them.
+inline double LargestGap(const Surface& surface, const Grid& grid) {
+  const int last = grid.nu * (grid.nv - 1);
+  const bool rising = (grid.points[grid.nu - 1] - grid.points[last]).Length2() >=
+                      (grid.points[0] - grid.points[last + grid.nu - 1]).Length2();
+  double gap = 0;
+  for (int j = 0; j + 1 < grid.nv; ++j) {
+    for (int i = 0; i + 1 < grid.nu; ++i) {
+      const int k = j * grid.nu + i;
+      const kxVector &p00 = grid.points[k], &p10 = grid.points[k + 1];
+      const kxVector &p01 = grid.points[k + grid.nu], &p11 = grid.points[k + grid.nu + 1];
+      for (double s = 0.125; s < 1; s += 0.125) {
+        for (double t = 0.125; t < 1; t += 0.125) {
+          const kxVector flat = rising ? (s >= t ? p00 + s * (p10 - p00) + t * (p11 - p10)
+                                                 : p00 + t * (p01 - p00) + s * (p11 - p01))
+                                       : (s + t <= 1 ? p00 + s * (p10 - p00) + t * (p01 - p00)
+                                                     : p11 + (1 - s) * (p01 - p11) + (1 - t) * (p10 - p11));
+          const kxVector &a = grid.params[k], &b = grid.params[k + grid.nu + 1];
+          kxVector pos, normal;
+          surface.PosDrv(a.X() + s * (b.X() - a.X()), a.Y() + t * (b.Y() - a.Y()), &pos, nullptr, nullptr,
+                         &normal);
+          gap = std::max(gap, std::fabs((pos - flat) * normal));
+        }
+      }
+    }
+  }
+  return gap;
+}
+
 }  // namespace test
