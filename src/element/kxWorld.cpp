@@ -1,0 +1,3 @@
+class kxWorld;
+
+kxWorld* kx_World = nullptr;
