@@ -2,6 +2,7 @@
 #pragma once
 
 #include "element/kxGrpHash.h"
+#include "foundation/kxMatrix.h"
 
 class kxModel;
 
@@ -54,6 +55,15 @@ class kxGroup final : public kxTpElem {
   ~kxGroup() override;
 
  private:
+  // Walks of one of the sets, which is absent while it has no members.
+  template <class T>
+  static T* First(const kxGrpHash* set, int direction);
+  template <class T>
+  static T* Neighbour(const kxGrpHash* set, const T* member, int direction);
+  static kxBool Has(const kxGrpHash* set, const kxTpElem* member);
+  template <class Linked>
+  void CheckSet(const kxGrpHash* set, kxElType type, Linked linked) const;
+
   kxModel* model_;
   kxGroup* next_ = nullptr;
   kxGroup* prev_ = nullptr;

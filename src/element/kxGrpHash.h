@@ -8,10 +8,10 @@
 class kxGroup;
 class kxShell;
 
-// An ordered set of groups or shells. Up to four members it is a plain array; from five on a hash index by
-// element ID is added, and removals leave holes in the array until the next rebuild. In sorted form it is an
-// array in ID order, searched by bisection. The header word holds the index size in its count and the form in
-// its marker bit.
+// An ordered set of groups or shells, which it doesn't own. Up to four members it is a plain array; from five
+// on an index by element ID is added, and removals leave holes in the array until the next rebuild. In sorted
+// form, told by the marker bit of the header word, it is an array in ID order. A set holds an ID once. An
+// operation that raises has changed nothing.
 class kxGrpHash : public kxMemory {
   KX_EDITORS
   friend class kxGroup;
@@ -30,12 +30,12 @@ class kxGrpHash : public kxMemory {
 
   // Positions are indices into the member array; -1: none. Of an absent ID in sorted form: where it would go.
   kxTpElem* Search(int id, int* pos) const;
-  kxBool Insert(kxTpElem* member,
-                kxTpElem* before);  // before null: at the end; false when it is there already
+  // Before another member, or at the end when that is null. False when the member is there already.
+  kxBool Insert(kxTpElem* member, kxTpElem* before);
   kxBool Remove(kxTpElem* member, kxTpElem** next);  // next: the member that followed it
-  kxBool Rehash();
+  kxBool Rehash();  // fits the index to the number of members; true when it was rebuilt or dropped
 
-  int GrpNum() const;
+  int GrpNum() const { return HasIndex() ? live_ : members_.Size(); }
   int ShlNum() const { return GrpNum(); }
   kxGroup* TopGrp(int* pos) const;
   kxGroup* EndGrp(int* pos) const;
@@ -51,14 +51,21 @@ class kxGrpHash : public kxMemory {
   static int KeyNum(int id, int size);
 
  private:
-  bool IsSorted() const;
-  int TableSize() const { return static_cast<int>(GetCnt()); }
-  void CheckState(bool inRemoval = false) const;
-  kxTpElem* Step(int pos, int direction, int* found) const;  // the nearest member from pos on, past holes
+  bool IsSorted() const { return TstFlag(0x80) != 0; }
+  bool HasIndex() const { return index_.Size() != 0; }
+  void CheckState() const;
+  int FindSlot(int id, int* free) const;
+  kxTpElem* Step(int pos, int direction, int* found) const;
+  kxTpElem* After(int pos, int direction, int* found) const;
+  template <class T>
+  kxArray<T*> All(kxElType type) const;
+  kxArray<kxTpElem*> Packed() const;
+  void Rebuild(const kxArray<kxTpElem*>& members, int indexSize);
+  void Tidy();
 
-  std::int32_t* table_ = nullptr;  // 0 empty, -1 deleted, k > 0: the member at position k - 1
-  std::int32_t live_ = 0;
-  std::int32_t deleted_ = 0;
+  kxIntAry index_;            // open addressing; 0 empty, -1 deleted, k > 0: the member at position k - 1
+  std::int32_t live_ = 0;     // members, while there is an index
+  std::int32_t deleted_ = 0;  // deleted slots of the index
   kxArray<kxTpElem*> members_;
 
   static kxMemList memList;

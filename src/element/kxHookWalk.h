@@ -16,20 +16,15 @@ enum kxHookLists : int {
   kxHookLogged = kxAtLogged,  // those, then all other logged prototypes
 };
 
-inline kxArray<kxPtr<kxAtData>> kxHookPrototypes(kxHookLists lists) {
-  kxArray<kxPtr<kxAtData>> prototypes(kx_World->AttrSize(static_cast<kxAtType>(lists)));
-  for (int i = 0; i < prototypes.Size(); ++i) prototypes[i] = kx_World->FindAttr(i, kxAtLogged);
-  return prototypes;
-}
-
 template <class... Params, class... Args>
 void kxPreHooks(kxHookLists lists, void (kxAtData::*hook)(Params...) const, const Args&... args) {
-  const kxArray<kxPtr<kxAtData>> prototypes = kxHookPrototypes(lists);
-  for (int i = 0; i < prototypes.Size(); ++i) (prototypes[i]->*hook)(args...);
+  const kxArray<kxPtr<kxAtData>> prototypes = kx_World->Hooks();
+  const int n = kx_World->AttrSize(static_cast<kxAtType>(lists));
+  for (int i = 0; i < n; ++i) (prototypes[i]->*hook)(args...);
 }
 
 template <class... Params, class... Args>
 void kxPostHooks(kxHookLists lists, void (kxAtData::*hook)(Params...) const, const Args&... args) {
-  const kxArray<kxPtr<kxAtData>> prototypes = kxHookPrototypes(lists);
-  for (int i = prototypes.Size() - 1; i >= 0; --i) (prototypes[i]->*hook)(args...);
+  const kxArray<kxPtr<kxAtData>> prototypes = kx_World->Hooks();
+  for (int i = kx_World->AttrSize(static_cast<kxAtType>(lists)); i-- > 0;) (prototypes[i]->*hook)(args...);
 }

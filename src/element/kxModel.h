@@ -13,7 +13,12 @@ class kxWorld;
 // deleted by the model operations. A model dies empty.
 class kxModel final : public kxTpEnv {
   KX_EDITORS
+  friend class kxGroup;
+  friend class kxShell;
+
  public:
+  static constexpr int groupsChanged = 2;  // work bit: a group was made or killed
+
   kxElType ElType() const override { return kxElModel; }
   kxModel* PrMdl() const override { return const_cast<kxModel*>(this); }
 
@@ -53,6 +58,9 @@ class kxModel final : public kxTpEnv {
   void UpdateMaxTag(int tag) {
     if (tag > maxTag_) maxTag_ = tag;
   }
+
+  // Whether the element is one of this model's: it has an ID that was issued, and is found by it.
+  bool Has(const kxElem* element) const;
 
   // The element of a type and ID, null when there is none.
   kxElem* FindElem(int id, kxElType type) const;

@@ -5,7 +5,8 @@
 // others, oldest first.
 #pragma once
 
-#include "foundation/kxError.h"
+#include "foundation/kxArray.h"
+#include "foundation/kxTypes.h"
 
 struct kxRing {
   template <class T, class U>
@@ -46,9 +47,60 @@ struct kxRing {
     return member->next_ && member->prev_ && member->prev_->next_ == member && member->next_->prev_ == member;
   }
 
+  // Checks the members from the head on and combines their states. A member that has another owner or unsound
+  // links raises kxErrDestroyed; so the walk leads back to the head.
+  template <class T, class Owner>
+  static kxStat Check(const T* head, Owner* (T::*owner)() const, const Owner* expected) {
+    kxStat stat = kxStatOk;
+    if (!head) return stat;
+    const T* member = head;
+    do {
+      kxCheck((member->*owner)() == expected && IsSound(member));
+      stat = kxWorse(stat, member->IsValid());
+      member = member->next_;
+    } while (member != head);
+    return stat;
+  }
+
   template <class T>
   static T* Last(T* head) {
     return head ? head->prev_ : nullptr;
+  }
+
+  // The first part found on the members, from the head on, or from the last member back.
+  template <class T, class Part>
+  static Part* First(T* head, Part* (T::*part)() const) {
+    if (!head) return nullptr;
+    T* member = head;
+    do {
+      if (Part* found = (member->*part)()) return found;
+      member = member->next_;
+    } while (member != head);
+    return nullptr;
+  }
+  template <class T, class Part>
+  static Part* Last(T* head, Part* (T::*part)() const) {
+    if (!head) return nullptr;
+    T* member = head;
+    do {
+      member = member->prev_;
+      if (Part* found = (member->*part)()) return found;
+    } while (member != head);
+    return nullptr;
+  }
+
+  template <class T>
+  static kxArray<T*> All(T* head) {
+    if (!head) return kxArray<T*>();
+    int count = 1;
+    for (T* member = head->next_; member != head; member = member->next_) ++count;
+    kxArray<T*> all(count);
+    T* member = head;
+    for (T*& slot : all) {
+      slot = member;
+      member = member->next_;
+    }
+    return all;
   }
 
   // Walks from the head end with null.

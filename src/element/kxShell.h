@@ -27,10 +27,6 @@ class kxSfSet;
 class kxShell;
 class kxSurface;
 
-// Combines the results of several checks: the first that is not 0 stays, except that invalid replaces
-// incomplete.
-constexpr kxStat kxWorse(kxStat a, kxStat b) { return a == kxStatOk || b == kxStatInvalid ? b : a; }
-
 class kxVertex final : public kxTpElem {
   KX_EDITORS
  public:
@@ -149,6 +145,8 @@ class kxLoop final : public kxTpElem {
 
 class kxFace final : public kxTpElem {
   KX_EDITORS
+  friend class kxLoop;
+
  public:
   kxElType ElType() const override { return kxElFace; }
   kxModel* PrMdl() const override;
@@ -197,6 +195,10 @@ class kxLayer final : public kxTpElem {
 // says what kinds: a surface set for a body of faces, a curve set for a body of wires.
 class kxShell final : public kxTpElem {
   KX_EDITORS
+  friend class kxEdge;
+  friend class kxFace;
+  friend class kxVertex;
+
  public:
   kxElType ElType() const override { return kxElShell; }
   kxModel* PrMdl() const override { return model_; }

@@ -1,12 +1,13 @@
 // The one environment of the process in which all models live.
 #pragma once
 
+#include <memory>
+
 #include "element/kxAtHash.h"
 #include "element/kxLib.h"
 #include "element/kxModel.h"
-
-class kxEps;
-class kxStr;
+#include "foundation/kxEps.h"
+#include "foundation/kxStr.h"
 
 // Owns the models, the tolerance set and the field codec that the kernel uses, the objects behind its library
 // interfaces, the registry of attribute prototypes and the index of its models. A host creates it with
@@ -19,11 +20,13 @@ class kxWorld final : public kxTpEnv {
 
   kxElType ElType() const override { return kxElWorld; }
 
-  static kxStat NewWld(kxWorld* world);        // null: a new one; else one holder more
-  kxStat InitWld(kxGeom* geom, kxTopo* topo);  // takes over both factories, also when it fails
+  // These answer kxStatInvalid when they fail.
+  static kxStat NewWld(kxWorld* world);        // null: a new one, when there is none; else one holder more
+  kxStat InitWld(kxGeom* geom, kxTopo* topo);  // takes over both factories, also when it fails; once only
   kxStat TermWld();                            // ends with the first library that refuses
   static kxStat DelWld();                      // the last holder deletes the world
-  static void DelPool();                       // the memory lists of all pooled classes
+
+  static void DelPool();  // releases the memory lists of all pooled classes
 
   kxModel* CurMdl() const { return current_; }  // null when none
   kxModel* ReqMdl() const {
@@ -44,14 +47,15 @@ class kxWorld final : public kxTpEnv {
   kxStat UnloadLib(int number);
   kxBool ChkLib(int number) const;
 
-  // The registry of attribute prototypes. Operators call the hooks of the outside-class list and the kind-1
-  // list; a walk over both is FindAttr(i, kxAtLogged) for i below AttrSize(kxAtLogged), over the first alone
-  // below AttrSize(kxAtAll).
+  // The registry of attribute prototypes. Hooks() are the logged ones, whose hooks the operators call: first
+  // those of classes from outside the kernel, AttrSize(kxAtAll) of them, then the others. In both parts
+  // temporary names come last. A copy of the list stays as it is when the registry changes.
   kxBool RegAttr(kxPtr<kxAtData> prototype);  // false when the name is taken
-  kxPtr<kxAtData> CanAttr(const char* name);
+  kxPtr<kxAtData> CanAttr(const char* name);  // returns the prototype; null when absent
   kxPtr<kxAtData> FindAttr(const char* name) const;
   kxPtr<kxAtData> FindAttr(int i, kxAtType type) const;
   int AttrSize(kxAtType type) const;
+  const kxArray<kxPtr<kxAtData>>& Hooks() const { return hooks_; }
   void GenAttr(const char* prefix, char* name);  // a fresh temporary name; room for 16 characters
 
   int RsvWork(kxBool onCreate);  // reserves one of the work bits 8 to 15; 0 when none is free
@@ -86,30 +90,31 @@ class kxWorld final : public kxTpEnv {
     return object;
   }
 
-  bool loadGeom(kxGeom* geom);
-  bool loadTopo(kxTopo* topo);
-  kxArray<kxPtr<kxAtData>>& HookList(const kxAtData& prototype);
+  bool loadGeom(std::unique_ptr<kxGeom> geom);
+  bool loadTopo(std::unique_ptr<kxTopo> topo);
+  void EndModels();
+  void CancelAll();
 
+  kxEps eps_;  // published as kx_Eps
+  kxStr str_;  // published as kx_Str
   kxModel* current_ = nullptr;
-  kxEps* eps_;  // owned; published as kx_Eps
-  kxStr* str_;  // owned; published as kx_Str
 #define X(Class, Name) Slot<Class> lib##Name##_;
   KX_GEOM_LIBS(X)
   KX_TOPO_LIBS(X)
 #undef X
   kxLib* libraries_[18] = {};  // owned
   std::int32_t holders_ = 0;
-  kxGeom* geom_ = nullptr;  // owned
-  kxTopo* topo_ = nullptr;  // owned
+  std::unique_ptr<kxGeom> geom_;
+  std::unique_ptr<kxTopo> topo_;
   std::uint32_t mode_ = 0;
   std::uint32_t work_ = 0;  // bits 0-15: the modification mask; bit 8 + k: work bit k is reserved
   kxAtHash registry_;
-  kxArray<kxPtr<kxAtData>> outside_;  // kind-1 prototypes of classes from outside the kernel
-  kxArray<kxPtr<kxAtData>> logged_;   // the other kind-1 prototypes
-  kxArray<kxPtr<kxAtData>> plain_;    // kind-0 prototypes
+  kxArray<kxPtr<kxAtData>> hooks_;  // the lists are replaced, never changed in place
+  kxArray<kxPtr<kxAtData>> plain_;
+  std::int32_t outsideHooks_ = 0;
   std::int32_t nameCounter_ = 0;
   std::int32_t maxModelId_ = 0;
-  kxElHashWld* models_ = nullptr;  // owned
+  std::unique_ptr<kxElHashWld> models_;
 };
 
 extern kxWorld* kx_World;

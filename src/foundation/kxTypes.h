@@ -11,6 +11,10 @@ inline constexpr kxBool kxTrue = 1;
 
 enum kxStat : int { kxStatOk = 0, kxStatInvalid = -1, kxStatIncomplete = -2 };
 
+// Combines the results of several checks: the first that is not 0 stays, except that invalid replaces
+// incomplete.
+constexpr kxStat kxWorse(kxStat a, kxStat b) { return a == kxStatOk || b == kxStatInvalid ? b : a; }
+
 // The space of a point, a box or a piece of geometry.
 enum kxSpType : int {
   kxSpModel = 0,    // (x, y, z)
@@ -62,7 +66,9 @@ enum kxMdlType : int { kxMdlNoIndex = -1, kxMdlPlain = 0, kxMdlHistory = 1 };
 enum kxGrpType : int {};
 
 // Bits of the mode words of the world and its models.
-enum kxWldMode : int {};
+enum kxWldMode : int {
+  kxWldKeepNormal = 0x80,  // faces keep the normal of their outer loop
+};
 
 // How two things meet. For a point and a plane: 0 above, 1 on, 2 below.
 enum kxIntStat : int { kxIntSkew = -1, kxIntNone = 0, kxIntSame = 1, kxIntBelow = 2, kxIntPoint = 3 };
