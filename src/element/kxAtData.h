@@ -214,6 +214,11 @@ class kxAtValues : public kxAtData {
  private:
   struct NoSlot {};
 
+  bool IsSingle() const { return hasSlot && TstFlag(0x80); }
+  void ClrSingle() {
+    if (hasSlot) ClrBit();
+  }
+
   Array array_;
   [[no_unique_address]] std::conditional_t<hasSlot, Value, NoSlot> slot_{};
 };

@@ -41,6 +41,7 @@ class kxAtHash : public kxMemory {
   static constexpr int inlineSlots = 7;
 
   int KeyNum(const char* name, int size) const;
+  Slot* Find(const char* name, Slot** free) const;
   int Capacity() const { return static_cast<int>(GetCnt()); }
 
   Slot* slots_;

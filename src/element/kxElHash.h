@@ -42,6 +42,7 @@ class kxElHash : public kxMemory {
   class Probe;
 
   void CheckTable() const;
+  kxElem** Find(kxElem* element) const;
 
   std::int32_t size_ = inlineSize;
   kxElem** table_ = inline_;

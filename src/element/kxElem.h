@@ -81,6 +81,8 @@ enum kxAtClear : int {
 // target alone.
 class kxElem : public kxMemory {
   KX_EDITORS
+  friend class kxElHash;
+
  public:
   static void* operator new(std::size_t size);
   static void operator delete(void* block, std::size_t size);
@@ -125,8 +127,11 @@ class kxElem : public kxMemory {
 
  private:
   bool IsRouted(kxAtType type, const char* name) const;
+  kxArray<kxPtr<kxAtData>> Selected(kxAtType type) const;  // a list that stays while the table changes
   kxPtr<kxAtData> TakeAttr(const char* name);  // out of the table, which goes with its last attribute
   kxPtr<kxAtData> StoreAttr(const kxPtr<kxAtData>& value);
+
+  static kxMemList memList[160];
 
   std::int32_t id_ = 0;
   std::int32_t tag_ = 0;
