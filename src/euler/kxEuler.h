@@ -76,14 +76,15 @@ class kxEuler {
   virtual kxModel* ChgMdl(kxModel* m);  // makes it current, returns the one that was
   virtual void SetHst(kxModel* m);
   virtual void ClrHst(kxModel* m);
-  // Renumbers the elements: mode 0 from their stored system IDs, mode 1 from the given first IDs.
-  virtual void NumMdl(kxModel* m, int mode, int a, int b, int c, int d, int e);
+  // Mode 0 gives groups and shells records of their IDs, mode 1 restores the IDs from them, plus the offsets.
+  virtual void NumMdl(kxModel* m, int mode, int group, int shell, int face, int edge, int vertex);
   virtual double ChgTol(kxModel* m, double tol);  // returns the old one
 
-  virtual void WrMdl(kxModel* m, const char* path, kxBool a, kxBool b, kxBool c);
-  virtual void WrShl(const kxArray<kxShell*>& shells, const char* path, kxBool a, kxBool b);
-  virtual kxModel* RdMdl(const char* path, kxBool* a, kxBool* b, kxBool* c);
-  virtual kxArray<kxShell*> RdShl(kxModel* m, const char* path, kxBool* a, kxBool* b);
+  // The text solid data file: text or binary, native byte order, with the undo history.
+  virtual void WrMdl(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history);
+  virtual void WrShl(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order);
+  virtual kxModel* RdMdl(const char* path, kxBool* text, kxBool* order, kxBool* history);
+  virtual kxArray<kxShell*> RdShl(kxModel* m, const char* path, kxBool* text, kxBool* order);
 
   virtual kxBool KillEd(kxHalf* a, kxHalf* b, kxCurve* cv, kxHalf** nextA, kxHalf** nextB);
   virtual kxArray<kxCvSeq*> GenShl(const kxPolyln& lines, kxCsType type, kxArray<kxPoint*>* points,

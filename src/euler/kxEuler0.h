@@ -18,7 +18,7 @@ class kxEuler0 : public kxEuler {
   kxModel* ChgMdl(kxModel* m) override;
   void SetHst(kxModel* m) override;
   void ClrHst(kxModel* m) override;
-  void NumMdl(kxModel* m, int mode, int a, int b, int c, int d, int e) override;
+  void NumMdl(kxModel* m, int mode, int group, int shell, int face, int edge, int vertex) override;
   double ChgTol(kxModel* m, double tol) override;
 };
 

@@ -27,10 +27,10 @@ class kxMdlOp {
   virtual kxTpEnv* DelMdl(kxModel* m, kxMdlType* type) = 0;
   virtual kxModel* CpyMdl(kxModel* m) = 0;
   virtual kxModel* ChgMdl(kxModel* m) = 0;
-  virtual void Write(const kxArray<kxShell*>& shells, const char* path, kxBool a, kxBool b) = 0;
-  virtual void Write(kxModel* m, const char* path, kxBool a, kxBool b, kxBool c) = 0;
-  virtual kxArray<kxShell*> Read(kxModel* m, const char* path, kxBool* a, kxBool* b) = 0;
-  virtual kxModel* Read(const char* path, kxBool* a, kxBool* b, kxBool* c) = 0;
+  virtual void Write(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order) = 0;
+  virtual void Write(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history) = 0;
+  virtual kxArray<kxShell*> Read(kxModel* m, const char* path, kxBool* text, kxBool* order) = 0;
+  virtual kxModel* Read(const char* path, kxBool* text, kxBool* order, kxBool* history) = 0;
 };
 
 class kxMdlOp0 : public kxMdlOp {
@@ -40,10 +40,10 @@ class kxMdlOp0 : public kxMdlOp {
   kxTpEnv* DelMdl(kxModel* m, kxMdlType* type) override;
   kxModel* CpyMdl(kxModel* m) override;
   kxModel* ChgMdl(kxModel* m) override;
-  void Write(const kxArray<kxShell*>& shells, const char* path, kxBool a, kxBool b) override;
-  void Write(kxModel* m, const char* path, kxBool a, kxBool b, kxBool c) override;
-  kxArray<kxShell*> Read(kxModel* m, const char* path, kxBool* a, kxBool* b) override;
-  kxModel* Read(const char* path, kxBool* a, kxBool* b, kxBool* c) override;
+  void Write(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order) override;
+  void Write(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history) override;
+  kxArray<kxShell*> Read(kxModel* m, const char* path, kxBool* text, kxBool* order) override;
+  kxModel* Read(const char* path, kxBool* text, kxBool* order, kxBool* history) override;
 };
 
 // Two interfaces without operations; the world holds an object of each.

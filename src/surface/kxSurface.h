@@ -20,6 +20,7 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   KX_EDITORS
   friend class kxGmHandle<kxSurface, kxSfData>;
   friend class kxSfIntpl;
+  friend class kxSfLib1;
 
  public:
   kxSurface() : kxGmHandle(kxElSurface) {}

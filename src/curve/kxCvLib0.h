@@ -1,0 +1,33 @@
+// The point and curve libraries of the two levels.
+#pragma once
+
+#include "curve/kxCvLib.h"
+#include "curve/kxPtLib.h"
+
+class kxPtLib0 : public kxPtLib {
+ public:
+  kxPoint Decode(kxBool asText, char* buf, int len, int* used) override;
+  kxPoint Point(double t, kxCvData* curve) override;
+  kxPoint Point(const kxVector& prm, kxCvData* curve) override;
+  kxPoint Point(const kxVector& uv, kxSfData* surface) override;
+  kxPoint Point(const kxVector& xyz, double tol) override;
+  kxPoint SfPos(const kxSurface& surface, double u, double v) override;
+  kxPoint CvPos(const kxCurve& curve, double t) override;
+};
+
+class kxPtLib1 : public kxPtLib0 {};
+
+// Straight lines only; it can't read records.
+class kxCvLib0 : public kxCvLib {
+ public:
+  kxCurve Decode(kxBool asText, char* buf, int len, int* used) override;
+  kxCurve Line(const kxVector& p, const kxVector& q, kxSfData* surface) override;
+  kxCurve Line(const kxVector& p, const kxVector& q, double tol) override;
+  kxCurve Bez3(const kxVector* points, double tol) override;
+};
+
+// Reads curve records too.
+class kxCvLib1 : public kxCvLib0 {
+ public:
+  kxCurve Decode(kxBool asText, char* buf, int len, int* used) override;
+};

@@ -1,0 +1,23 @@
+// The surface libraries of the two levels.
+#pragma once
+
+#include "surface/kxSfLib.h"
+
+// Planes only; it can't read records.
+class kxSfLib0 : public kxSfLib {
+ public:
+  kxSurface Decode(kxBool asText, const char* buf, int len, int* used) override;
+  kxSurface Plane(double su, double sv, const kxVector& origin, const kxVector& x, const kxVector& y,
+                  const kxVector& z, double ua, double va, double ub, double vb) override;
+  kxSurface Plane(const kxVector& point, const kxVector& normal) override;
+  kxSurface Greg3(const kxVector* points, kxBool bicubic) override;
+  kxArray<kxSurface> NGreg3(const kxArray<kxBound>& bounds, kxIpType type) override;
+  kxArray<kxSurface> NGreg3(const kxBound& bound, kxIpType type, kxBool flag) override;
+  kxSurface IntplSf(const kxArray<kxBound>& bounds, int type, int interpolate, int forcePlane) override;
+};
+
+// Reads surface records too.
+class kxSfLib1 : public kxSfLib0 {
+ public:
+  kxSurface Decode(kxBool asText, const char* buf, int len, int* used) override;
+};
