@@ -36,6 +36,19 @@ struct kxEdit {
     return history && history->Ready() ? history : nullptr;
   }
 
+  // What the operations ask of their arguments before they change anything: a state that they fit, and links
+  // that must be there.
+  static void Fits(bool fits, const std::source_location& place = std::source_location::current()) {
+    if (!fits) [[unlikely]]
+      kxErrInvBasic().Throw(place.file_name(), static_cast<int>(place.line()));
+  }
+  template <class T>
+  static T* Link(T* link, const std::source_location& place = std::source_location::current()) {
+    if (!link) [[unlikely]]
+      kxErrNoMemory().Throw(place.file_name(), static_cast<int>(place.line()));
+    return link;
+  }
+
   // Gives an element the next ID of its type, or a given one, and enters it in the model's index.
   static void Register(kxModel* model, kxElem* element);
   static void Register(kxModel* model, kxElem* element, int id);
