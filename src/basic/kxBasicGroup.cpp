@@ -1,0 +1,154 @@
+// The group primitives: groups and their links to parents, children and shells.
+#include <memory>
+
+#include "basic/kxEdit.h"
+#include "foundation/kxEps.h"
+#include "foundation/kxMatrix.h"
+
+struct kxEdit::Group {
+  // A set is made with its first member and deleted with its last.
+  static void Insert(kxGrpHash*& set, kxBool sorted, kxTpElem* member, kxTpElem* before) {
+    const bool isNew = !set;
+    if (isNew) set = new kxGrpHash(sorted);
+    try {
+      kxAssert(set->Insert(member, before));
+    } catch (...) {
+      if (isNew) Drop(set);
+      throw;
+    }
+  }
+  static void Remove(kxGrpHash*& set, kxTpElem* member, kxTpElem** next) {
+    kxAssert(set->Remove(member, next));
+    if (set->GrpNum() == 0) Drop(set);
+  }
+  static void Drop(kxGrpHash*& set) { delete std::exchange(set, nullptr); }
+
+  static int IdOf(const kxElem* element) { return element ? element->ElID() : 0; }
+
+  static void SetMatrices(kxGroup* group, std::unique_ptr<kxMatrix> childToParent,
+                          std::unique_ptr<kxMatrix> parentToChild) {
+    delete std::exchange(group->childToParent_, childToParent.release());
+    delete std::exchange(group->parentToChild_, parentToChild.release());
+  }
+  static std::unique_ptr<kxMatrix> New(const kxMatrix& m) {
+    return std::unique_ptr<kxMatrix>(Link(new (std::nothrow) kxMatrix(m)));
+  }
+};
+
+using Group = kxEdit::Group;
+
+kxGroup* kxBasic0::GenGrp(kxModel* model) {
+  kxAssert(model != nullptr);
+  kxHistory* const log = kxEdit::Log(model);
+  kxEdit::Draft draft(model);
+  kxGroup* const group = draft.Add(new kxGroup(model));
+  draft.Keep();
+  if (log) log->HGenGrp(group->ElID());
+  return group;
+}
+
+void kxBasic0::DelGrp(kxGroup* group) {
+  kxAssert(group && group->model_);
+  kxModel* const model = group->model_;
+  kxAssert(!group->childToParent_ == !group->parentToChild_);
+  kxEdit::Fits(model->topGroup_ == group && !group->childToParent_ && group->GrpType() == 0);
+  kxAssert(!group->parents_ && !group->children_ && !group->shells_ && !group->transient_);
+
+  if (kxHistory* const log = kxEdit::Log(model)) log->HDelGrp(group->ElID());
+  kxEdit::Delete(model, group);
+}
+
+void kxBasic0::AddGrp(kxGroup* parent, kxGroup* child, kxGroup* before) {
+  kxAssert(parent && child && parent != child && parent->model_ && parent->model_ == child->model_);
+  kxAssert(!parent->HasChGrp(child) && !child->HasPrGrp(parent));
+  kxAssert(!before || parent->HasChGrp(before));
+  kxHistory* const log = kxEdit::Log(parent->model_);
+
+  Group::Insert(parent->children_, kxFalse, child, before);
+  try {
+    Group::Insert(child->parents_, kxTrue, parent, nullptr);
+  } catch (...) {
+    Group::Remove(parent->children_, child, nullptr);
+    throw;
+  }
+  kxEdit::TouchGrp(child);
+  if (log) log->HAddGrp(parent->ElID(), child->ElID(), Group::IdOf(before));
+}
+
+kxGroup* kxBasic0::RelGrp(kxGroup* parent, kxGroup* child) {
+  kxAssert(parent && child && parent->model_ && parent->model_ == child->model_);
+  kxAssert(parent->HasChGrp(child) && child->HasPrGrp(parent));
+  kxGroup* const next = parent->NextChGrp(child);
+
+  if (kxHistory* const log = kxEdit::Log(parent->model_))
+    log->HRelGrp(parent->ElID(), child->ElID(), Group::IdOf(next));
+  Group::Remove(parent->children_, child, nullptr);
+  Group::Remove(child->parents_, parent, nullptr);
+  kxEdit::TouchGrp(child);
+  return next;
+}
+
+void kxBasic0::AddShl(kxGroup* group, kxShell* shell, kxShell* before) {
+  kxAssert(group && shell && group->model_ && group->model_ == shell->model_);
+  kxAssert(!shell->group_ && (!before || before->group_ == group));
+  kxHistory* const log = kxEdit::Log(group->model_);
+
+  Group::Insert(group->shells_, kxFalse, shell, before);
+  shell->group_ = group;
+  kxEdit::TouchGrp(shell);
+  if (log) log->HAddShl(group->ElID(), shell->ElID(), Group::IdOf(before));
+}
+
+kxShell* kxBasic0::RelShl(kxGroup* group, kxShell* shell) {
+  kxAssert(group && shell && group->model_ && group->model_ == shell->model_);
+  kxAssert(group->shells_ && shell->group_ == group);
+  kxShell* const next = group->NextShl(shell);
+
+  if (kxHistory* const log = kxEdit::Log(group->model_))
+    log->HRelShl(group->ElID(), shell->ElID(), Group::IdOf(next));
+  Group::Remove(group->shells_, shell, nullptr);
+  shell->group_ = nullptr;
+  kxEdit::TouchGrp(shell);
+  return next;
+}
+
+// The group's matrix maps its own space to that of its parents. The record remembers the matrices from
+// before, so that undo brings them back without rounding.
+void kxBasic0::TrsGrp(kxGroup* group, const kxMatrix& mat) {
+  kxAssert(group != nullptr);
+  const double eps = kxCurEps().Eps0();
+  if (mat.IsUnit(eps)) return;
+  kxAssert(group->model_ && !group->childToParent_ == !group->parentToChild_);
+  kxHistory* const log = kxEdit::Log(group->model_);
+
+  kxMatrix inverse = mat;
+  inverse.Invert(eps);
+  kxOpMemo before;
+  std::unique_ptr<kxMatrix> toParent, toChild;
+  if (!group->childToParent_) {
+    toParent = Group::New(mat);
+    toChild = Group::New(inverse);
+  } else {
+    before.hasMatrix = kxTrue;
+    before.matCP = *group->childToParent_;
+    before.matPC = *group->parentToChild_;
+    if (!mat.IsSame(before.matPC, eps)) {
+      toParent = Group::New(before.matCP * mat);
+      toChild = Group::New(inverse * before.matPC);
+    }
+  }
+  // A replay of the record that is not its redo is its undo.
+  const kxOpMemo* const memo = Memo();
+  if (memo && !(memo->hasMatrix == before.hasMatrix && memo->matCP.IsSame(before.matCP, 0))) {
+    toParent = memo->hasMatrix ? Group::New(memo->matCP) : nullptr;
+    toChild = memo->hasMatrix ? Group::New(memo->matPC) : nullptr;
+  }
+
+  group->UpdAttr(mat, kxAtAll);
+  Group::SetMatrices(group, std::move(toParent), std::move(toChild));
+  kxEdit::TouchGrp(group);
+  if (log) {
+    log->HTrsGrp(group->ElID(), mat);
+    log->Remember(before);
+  }
+}
