@@ -1,0 +1,353 @@
+// Adaptive sampling of a surface: a grid of u and v values, refined until flat triangles follow the surface.
+#include <memory>
+
+#include "element/kxWorld.h"
+#include "foundation/kxEps.h"
+#include "foundation/kxKnot.h"
+#include "mesh/kxAdptTessListUtil.h"
+#include "surface/kxSfData.h"
+#include "surface/kxSfLib.h"
+
+namespace {
+
+using Util = kxAdptTessListUtil;
+using Node = kxAdptTessList;
+
+// The longest and the shortest side that a triangle may have, squared.
+struct SizeLimits {
+  double max2, min2;
+};
+
+// One refinement. Direction 0 is u and 1 is v; a strip of direction d lies between two neighbouring grid
+// lines across d, which are named by nodes of header list d.
+//
+// The strips wait in one queue a direction. A pass tests the strips of one direction and halves those that
+// miss the surface; the halves wait for the next pass. The last strip of a queue stands in it twice: its
+// second copy ends the pass.
+class Sampler {
+ public:
+  Sampler(const kxSfData& data, bool bySize, int n, double tol, const bool (&straight)[2],
+          const bool (&circular)[2])
+      : data_(data), bySize_(bySize), n_(n), tol_(tol) {
+    for (int d : {0, 1}) {
+      straight_[d] = straight[d];
+      circular_[d] = circular[d] && !straight[d];
+    }
+    if (bySize_) SetSizes();
+    MakeCorners();
+  }
+  ~Sampler() noexcept(false) { Util::FreeWorkArea(header_[0], header_[1]); }
+  Sampler(const Sampler&) = delete;
+  Sampler& operator=(const Sampler&) = delete;
+
+  void Run() {
+    Seed();
+    SetLimits();
+    Refine();
+  }
+  void Output(int* nu, int* nv, kxArray<kxVector>* params, kxArray<kxVector>* points,
+              kxArray<kxVector>* normals);
+
+ private:
+  kxVector At(double u, double v) const {
+    kxVector pos;
+    data_.PosDrv(u, v, &pos);
+    return pos;
+  }
+  // The point at t in direction d and s in the other one.
+  kxVector At(int d, double t, double s) const { return d == 0 ? At(t, s) : At(s, t); }
+
+  void SetSizes();
+  void MakeCorners();
+  void FindStraight(const int (&knots)[2]);
+  void Seed();
+  void SetLimits();
+  void InsertLine(int d, double t, Node* a, Node* b, kxAdptTessRingBuffer* ring);
+
+  void Refine();
+  bool EndPass(int* d);
+  int NextDirection(int d) const;
+  bool IsFlat(int d, Node* a, Node* b);
+  double Deviation(const kxVector& p, const kxVector* triangle, const kxVector& normal) const;
+  void Sides(const kxVector* triangle, int i, double* across, double* along) const;
+
+  const kxSfData& data_;
+  const bool bySize_;  // triangles are also kept within size limits
+  const int n_;
+  const double tol_;
+  bool straight_[2], circular_[2];
+  SizeLimits sizes_ = {};
+
+  Node* header_[2];  // owned, with the whole grid
+  int diagonal_;     // how cells are cut; see MakePointsOnPoly
+  kxAdptTessRingBuffer ring_[2];
+  int count_[2] = {2, 2};
+  int divisions_[2] = {0, 0};
+  int spans_[2];
+  double extent_[2];
+  int first_;        // direction of the first pass
+  int circle_ = -1;  // the circular direction, which also rules the next two passes
+  bool limitsPoints_;
+  double maxDivisions_, maxPoints_;
+  int pass_ = 0;
+  Node* done_[2] = {nullptr, nullptr};  // the strip tested last
+
+  // Output of the strip under test.
+  kxArray<kxVector> normals_, vertices_;
+  kxDoubleAry centre_[2], line_[2];
+};
+
+void Sampler::SetSizes() {
+  const double size = kx_World ? kx_World->SfLib()->GetPlgnSize() : 0;
+  const double longest = size > 0 ? size : 100 * tol_, shortest = std::min(10 * tol_, 1.0);
+  sizes_ = {longest * longest, shortest * shortest};
+}
+
+void Sampler::MakeCorners() {
+  const kxVector corner[2][2] = {{At(0, 0), At(0, 1)}, {At(1, 0), At(1, 1)}};  // by u, v
+  diagonal_ = (corner[1][0] - corner[0][1]).Length2() < (corner[0][0] - corner[1][1]).Length2() ? 2 : 1;
+
+  // Lines [d][k]: along direction d, at k in the other one.
+  std::unique_ptr<Node> nodes[2][2][2];
+  for (int d : {0, 1}) {
+    for (int k : {0, 1}) {
+      for (int t : {0, 1}) nodes[d][k][t].reset(Util::Elem(t, d == 0 ? corner[t][k] : corner[k][t], nullptr));
+    }
+  }
+  for (int k : {0, 1}) {
+    for (int t : {0, 1}) Util::Mate(nodes[0][k][t].get(), nodes[1][t][k].get());
+  }
+  for (int d : {0, 1}) {
+    for (int k : {0, 1}) nodes[d][k][0]->Add(nodes[d][k][1].get());
+    header_[d] = nodes[d][0][0].get();
+  }
+  for (auto& lines : nodes) {
+    for (auto& line : lines) {
+      for (auto& node : line) node.release();
+    }
+  }
+}
+
+// A surface whose only inner knots are those of one direction may be ruled in the other.
+void Sampler::FindStraight(const int (&knots)[2]) {
+  for (int d : {0, 1}) {
+    const int o = 1 - d;
+    if (knots[d] < 3 || knots[o] != 2) continue;
+    const auto isMiddle = [&](double t) {
+      return At(d, t, 0.5).IsSame((At(d, t, 0) + At(d, t, 1)) * 0.5, kxCurEps().Tol1());
+    };
+    kxPrmType along{};
+    straight_[o] = isMiddle(0) && isMiddle(1) && data_.IsRuled(nullptr, nullptr, &along, 0) &&
+                   along == (d == 0 ? kxPrmU : kxPrmV);
+  }
+}
+
+// Grid lines at the knots, and in the middle of a direction without inner knots unless it is straight.
+void Sampler::Seed() {
+  const kxArray<kxKnot> knots[2] = {data_.Knot(kxPrmU), data_.Knot(kxPrmV)};
+  const bool none = !knots[0].Size();
+  kxAssert(none == !knots[1].Size());
+  const int counts[2] = {none ? 2 : knots[0].Size(), none ? 2 : knots[1].Size()};
+  if (!straight_[0] && !straight_[1] && !circular_[0] && !circular_[1]) FindStraight(counts);
+
+  for (int d : {0, 1}) {
+    spans_[d] = counts[d] - 1;
+    Node* last = header_[d];
+    for (int i = 1; i < spans_[d]; ++i, last = last->Next())
+      InsertLine(d, knots[d][i].Val(), last, last->Next(), nullptr);
+    if (spans_[d] == 1 && !straight_[d]) {
+      InsertLine(d, 0.5, last, last->Next(), nullptr);
+      divisions_[d] = 1;
+    }
+  }
+  for (int d : {0, 1}) {
+    Node* node = header_[d];
+    for (; node->Next()->Next(); node = node->Next()) ring_[d].AddPair(node, node->Next());
+    ring_[d].AddPair(node, node->Next());
+    ring_[d].AddPair(node, node->Next());
+  }
+}
+
+void Sampler::InsertLine(int d, double t, Node* a, Node* b, kxAdptTessRingBuffer* ring) {
+  kxArray<kxVector> points(count_[1 - d]);
+  int i = 0;
+  for (const Node* node = a->GetMate(); node; node = node->Next()) points[i++] = At(d, t, node->GetParam());
+  Util::DivideAtMiddle(&points, t, ring, a, b);
+  ++count_[d];
+}
+
+void Sampler::SetLimits() {
+  const kxVector middle = At(0.5, 0.5);
+  for (int d : {0, 1}) extent_[d] = (At(d, 0, 0.5) - middle).Length() + (At(d, 1, 0.5) - middle).Length();
+
+  const double samples[2] = {double(spans_[0]) * n_, double(spans_[1]) * n_};
+  maxDivisions_ = double(spans_[0] + spans_[1]) * (n_ - 1);
+  maxPoints_ = (samples[0] + 1) * (samples[1] + 1);
+
+  circle_ = circular_[1] ? 1 : circular_[0] ? 0 : -1;
+  if (circle_ >= 0) {  // a circle needs more samples than the profile
+    const int c = circle_, o = 1 - c;
+    if (n_ < 8) {
+      maxDivisions_ += samples[c];
+      maxPoints_ = (samples[o] + 1) * (2 * samples[c] + 1);
+    } else {
+      maxDivisions_ *= 2;
+      maxPoints_ = (2 * samples[o] + 1) * (2 * samples[c] + 1);
+    }
+    first_ = c;
+    if (extent_[c] < 1.5 * extent_[o]) circle_ = -1;
+    if (!straight_[o] && spans_[o] == 1) {
+      const kxVector start = At(o, 0, 0), end = At(o, 1, 0);
+      const auto isOnChord = [&](double t) { return At(o, t, 0).IsSame((1 - t) * start + t * end, tol_); };
+      straight_[o] = isOnChord(0.5) && isOnChord(0.25) && isOnChord(0.75);
+    }
+  } else {
+    first_ = straight_[1] ? 0 : straight_[0] ? 1 : extent_[0] >= extent_[1] ? 0 : 1;
+  }
+
+  if (n_ <= 16) {
+    const bool many = bySize_ || n_ >= 8;
+    maxDivisions_ = std::min(maxDivisions_, double((many ? 194 : 98) - count_[0] - count_[1]));
+    maxPoints_ = std::min(maxPoints_, many ? 9409.0 : 2401.0);
+  }
+  limitsPoints_ = n_ >= 8 || spans_[0] / spans_[1] >= 4 || spans_[1] / spans_[0] >= 4;
+}
+
+void Sampler::Refine() {
+  for (int d = first_;;) {
+    Node *a, *b;
+    ring_[d].GetProcessPair(a, b);
+    if (!a) return;  // all strips are flat, and they cover the surface
+    if (a == done_[0] && b == done_[1]) {
+      if (!EndPass(&d)) return;
+      continue;
+    }
+    if (IsFlat(d, a, b)) {
+      ring_[d].SetNextProcessPair();
+    } else {
+      InsertLine(d, (a->GetParam() + b->GetParam()) / 2, a, b, &ring_[d]);
+      ++divisions_[d];
+    }
+    done_[0] = a;
+    done_[1] = b;
+  }
+}
+
+// Chooses the direction of the next pass; false when that one could exceed the limits.
+bool Sampler::EndPass(int* d) {
+  const int next = NextDirection(*d);
+  ++pass_;
+  Node *a, *b;
+  ring_[*d].SetNextProcessPair();
+  ring_[*d].GetLastPair(a, b);
+  if (a) ring_[*d].AddPair(a, b);
+  done_[0] = done_[1] = nullptr;
+
+  *d = next;
+  if (bySize_ && !ring_[*d].GetRegisterNumber()) {
+    *d = 1 - *d;
+    straight_[0] = straight_[1] = false;
+    circle_ = -1;
+  }
+  const int waiting = ring_[*d].GetRegisterNumber() / 2 - 1;
+  return limitsPoints_ ? double(count_[*d] + waiting) * count_[1 - *d] <= maxPoints_
+                       : double(waiting) + divisions_[0] + divisions_[1] <= maxDivisions_;
+}
+
+int Sampler::NextDirection(int d) const {
+  for (int s : {1, 0}) {
+    if (!straight_[s]) continue;
+    kxAssert(d == 1 - s);
+    return d;
+  }
+  if (circle_ >= 0 && pass_ < 3) {
+    kxAssert(d == (pass_ == 1 ? 1 - circle_ : circle_));
+    return pass_ == 0 ? 1 - circle_ : circle_;
+  }
+  const double spacing[2] = {extent_[0] / (count_[0] - 1), extent_[1] / (count_[1] - 1)};
+  if (spacing[0] >= 3 * spacing[1]) return 0;
+  if (spacing[1] >= 3 * spacing[0]) return 1;
+  return 1 - d;
+}
+
+// Tests the triangles of a strip. Where a fine grid is wanted, the cells that miss the surface must be tested
+// in the other direction too.
+bool Sampler::IsFlat(int d, Node* a, Node* b) {
+  double ignored;
+  Util::MakePointsOnPoly(&ring_[d], a, b, d == 0, diagonal_, &normals_, &vertices_, &centre_[0], &centre_[1],
+                         &line_[0], &line_[1], &ignored, &ignored);
+  const bool all = bySize_ || n_ >= 8;
+  const int triangles = normals_.Size();
+  kxIntAry missed;  // cells
+  double longest2 = 0;
+  for (int i = 0; i < triangles; ++i) {
+    const kxVector* const triangle = vertices_.Data() + 3 * i;
+    double across2 = 0, along2 = 0;
+    if (bySize_) {
+      Sides(triangle, i, &across2, &along2);
+      if (across2 <= sizes_.min2 && along2 <= sizes_.min2) continue;
+    }
+    if (Deviation(At(centre_[0][i], centre_[1][i]), triangle, normals_[i]) - tol_ > kxCurEps().Eps1()) {
+      if (!all) return false;
+      longest2 = std::max(longest2, across2);
+      if (!missed.Size() || missed[missed.Size() - 1] != i / 2) missed.Insert(i / 2, -1);
+    } else if (bySize_ && across2 > sizes_.max2) {
+      if (!missed.Size()) return false;
+      longest2 = std::max(longest2, across2);
+    }
+  }
+  if (!missed.Size() || (bySize_ && longest2 <= sizes_.min2)) return true;
+
+  Node* cell = header_[1 - d];
+  int j = 0;
+  for (int k : missed) {
+    for (; j < k; ++j) cell = cell->Next();
+    ring_[1 - d].InsertPair(cell, cell->Next());
+  }
+  return false;
+}
+
+// The distance of a surface point from its triangle: to the plane when its foot lies within, else to the
+// centre.
+double Sampler::Deviation(const kxVector& p, const kxVector* triangle, const kxVector& normal) const {
+  const double height = normal * (p - triangle[0]);
+  if (height == 0 && normal.IsZero(0)) return 0;
+  if (Util::PointsInPoly(p - height * normal, triangle[0], triangle[1], triangle[2], normal))
+    return std::fabs(height);
+  return (p - (triangle[0] + triangle[1] + triangle[2]) * (1.0 / 3)).Length();
+}
+
+// The squared sides of triangle i of a strip that lie on grid lines: across the strip, and along it.
+void Sampler::Sides(const kxVector* triangle, int i, double* across, double* along) const {
+  static constexpr int sides[2][2][4] = {{{1, 2, 2, 0}, {1, 0, 2, 1}}, {{1, 0, 2, 0}, {1, 2, 1, 0}}};
+  const int* const side = sides[diagonal_ - 1][i % 2];
+  *across = (triangle[side[0]] - triangle[side[1]]).Length2();
+  *along = (triangle[side[2]] - triangle[side[3]]).Length2();
+}
+
+void Sampler::Output(int* nu, int* nv, kxArray<kxVector>* params, kxArray<kxVector>* points,
+                     kxArray<kxVector>* normals) {
+  if (normals) {
+    for (const Node* head = header_[1]; head; head = head->Next()) {
+      for (const Node* node = head->GetMate(); node; node = node->Next()) {
+        kxVector normal;
+        data_.PosDrv(node->GetParam(), head->GetParam(), nullptr, nullptr, nullptr, &normal);
+        node->GetMate()->SetPos(normal);
+      }
+    }
+  }
+  Util::ConstructOutput(header_[0], header_[1], nu, nv, params, points, normals);
+}
+
+}  // namespace
+
+void kxSfData::AdaptiveTessellation(int* nu, int* nv, kxArray<kxVector>* params, kxArray<kxVector>* points,
+                                    kxArray<kxVector>* normals, kxTsType type, int n, double tol,
+                                    int sampling) const {
+  kxAssert(n >= 2 && !(sampling & ~(kxStraightU | kxStraightV | kxCircularU | kxCircularV)));
+  const bool straight[2] = {(sampling & kxStraightU) != 0, (sampling & kxStraightV) != 0};
+  const bool circular[2] = {(sampling & kxCircularU) != 0, (sampling & kxCircularV) != 0};
+  Sampler sampler(*this, type == kxTsSized, n, tol, straight, circular);
+  sampler.Run();
+  sampler.Output(nu, nv, params, points, normals);
+}
