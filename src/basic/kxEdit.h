@@ -105,21 +105,22 @@ struct kxEdit {
   };
 
   // While it lives, the next element of a type gets the given ID. Afterwards the counter is the larger of
-  // what it was and what it has become.
+  // what it was and what it has become; without a new element it is as before.
   class NextID {
    public:
-    NextID(kxModel* model, kxElType type, int id) : max_(model->MaxID_(type)), former_(max_) {
+    NextID(kxModel* model, kxElType type, int id) : max_(model->MaxID_(type)), former_(max_), id_(id) {
       max_ = id - 1;
     }
     NextID(const NextID&) = delete;
     NextID& operator=(const NextID&) = delete;
     ~NextID() {
-      if (max_ < former_) max_ = former_;
+      if (max_ < former_ || max_ < id_) max_ = former_;
     }
 
    private:
     int& max_;
     int former_;
+    int id_;
   };
 
   // Makes a model the current one, with its tolerance, while it lives.

@@ -68,13 +68,15 @@ class kxNode final : public kxElem {
   explicit kxNode(kxHistory* history);
   ~kxNode() override;
 
+  void TakeMaxIDs();  // from the model's counters
+
  private:
   kxHistory* history_;
   kxNode* prev_;
   kxNode* next_ = nullptr;
   kxNode* parked_ = nullptr;  // the redo chain, set aside while the node after this one is open
   kxOpList records_;
-  // The highest IDs in the model when the node was closed, by element type - 0x10 and - 0x20.
+  // The model's ID counters when the node was closed, by element type - 0x10 and - 0x20.
   int maxGeom_[16] = {};
   int maxTopo_[16] = {};
 };
@@ -134,8 +136,9 @@ class kxHistory final : public kxElem {
   void Reopen();  // to add records to the current node
   void Prune(kxBool fromRoot,
              int keep);  // deletes undo steps (from the root) or redo steps beyond the first keep
+  void Discard();        // forgets all steps, before the deletion; works after a failed replay, too
 
-  // Marks are numbered from 1 within an open operation.
+  // Marks are numbered from 1 within an open operation, and belong to the world's current model.
   int Mark();
   void Unmark(int mark);
   void Retry(int mark);  // undoes and forgets everything after the mark
@@ -162,6 +165,14 @@ class kxHistory final : public kxElem {
     SetFlag(value);
     return this;
   }
+
+  class Lock;
+
+  void Need(kxHstStat needed) const;  // raises the error of any other state
+  void NeedIdle() const;              // closed, with nothing left from an operation
+  void EndStep(kxBool dropDead);
+  void TakeBack();                       // undoes and forgets the last step, and brings back what it parked
+  static void DeleteFrom(kxNode* node);  // with all nodes behind it
 
   // Where the next record goes; null while a replay runs. Raises what a logger raises.
   kxOpList* Log() const;

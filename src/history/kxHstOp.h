@@ -4,6 +4,7 @@
 #include "foundation/kxArray.h"
 #include "foundation/kxTypes.h"
 
+class kxHistory;
 class kxModel;
 
 // Operations on the history of a model, with what the model needs around them: attribute hooks, element ID
@@ -46,4 +47,11 @@ class kxHstOp0 : public kxHstOp {
  private:
   // Sets the model's ID counters from the two tables of a node.
   void CopyMaxIDs(kxModel* model, const int* geometry, const int* topology);
+
+  void Step(kxModel* model, void (kxHistory::*step)());
+  void LeaveMark(int mark, void (kxHistory::*leave)(int));
+
+  // A temporary history lives for one operation, or from the first mark to the last.
+  void OpenTemp(kxModel* model, kxBool keepRedo);
+  void DropTemp(kxModel* model);
 };

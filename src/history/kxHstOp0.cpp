@@ -1,0 +1,154 @@
+#include "basic/kxEdit.h"
+#include "element/kxHookWalk.h"
+#include "euler/kxEuler.h"
+#include "history/kxHistory.h"
+#include "history/kxHstOp.h"
+
+namespace {
+
+kxHistory* NeedHistory(const kxModel* model) {
+  kxAssert(model != nullptr);
+  if (!model->LcHst()) kxErrNoHistory().Throw(__FILE__, __LINE__);
+  return model->LcHst();
+}
+
+// Cancels the registrations of temporary names; true when there was one.
+bool CancelTempAttributes() {
+  bool any = false;
+  for (int i = kx_World->AttrSize(kxAtLogged); i-- > 0;) {
+    const kxPtr<kxAtData> prototype = kx_World->FindAttr(i, kxAtLogged);
+    kxAssert(prototype->AtType() == kxAtLogged);
+    if (!prototype->IsTemp()) continue;
+    kx_World->CanAttr(prototype->AtName());
+    any = true;
+  }
+  return any;
+}
+
+void CheckWorld() { kxAssert(kx_World->IsValid() == kxStatOk); }
+
+}  // namespace
+
+void kxHstOp0::CopyMaxIDs(kxModel* model, const int* geometry, const int* topology) {
+  model->SetMaxIDs(geometry, topology);
+}
+
+void kxHstOp0::OpenTemp(kxModel* model, kxBool keepRedo) {
+  kx_World->Euler()->SetHst(model);
+  try {
+    model->LcHst()->Open(keepRedo, 0);
+  } catch (...) {
+    kx_World->Euler()->ClrHst(model);
+    throw;
+  }
+  model->LcHst()->SetTemp();
+}
+
+void kxHstOp0::DropTemp(kxModel* model) {
+  if (!model->LcHst()->IsTemp()) return;
+  model->LcHst()->ClrTemp();
+  kx_World->Euler()->ClrHst(model);
+}
+
+void kxHstOp0::LcOpen(kxModel* model, kxBool cancellable, int mode) {
+  kxAssert(model && mode >= 0 && mode <= 2);
+  kxAssert(mode == 0 || (cancellable && model->LcHst()));
+  if (model->LcHst()) {
+    model->LcHst()->Open(cancellable, mode);
+  } else if (cancellable) {
+    OpenTemp(model, kxTrue);
+  }
+  if (cancellable) model->LcHst()->SetCanc();
+  if (mode == 2) return;
+
+  const kxEdit::Current current(model);
+  kxPostHooks(kxHookOutside, &kxAtData::PostHstOpen);
+}
+
+void kxHstOp0::LcReopen(kxModel* model) {
+  kxAssert(model != nullptr);
+  if (model->LcHst()) model->LcHst()->Reopen();
+}
+
+void kxHstOp0::LcClose(kxModel* model, kxArray<char>* messages) {
+  kxAssert(model != nullptr);
+  kxHistory* const history = model->LcHst();
+  if (history) history->Need(kxHstOpen);
+  if (messages) messages->Clear();
+
+  bool isDead;  // whether there may be records of attributes that mean nothing any more
+  {
+    const kxEdit::Current current(model);
+    kxPreHooks(kxHookOutside, &kxAtData::PreHstClose);
+    int geometry[16] = {}, topology[16] = {};
+    model->hash_->Rehash(kxTrue, geometry, topology, 0);
+    CopyMaxIDs(model, geometry, topology);
+    if (history) history->CtNode()->TakeMaxIDs();
+    model->ClrAttr(kxAtAll, kxAtTempOnly);
+    isDead = CancelTempAttributes();
+  }
+  if (history) {
+    history->Close(isDead, messages);
+    history->ClrCanc();
+    DropTemp(model);
+  }
+  CheckWorld();
+}
+
+void kxHstOp0::LcCancel(kxModel* model) {
+  kxHistory* const history = NeedHistory(model);
+  if (!history->IsCanc()) kxErrInvHistory().Throw(__FILE__, __LINE__);
+  history->Need(kxHstOpen);
+  {
+    const kxEdit::Current current(model);
+    model->hash_->Rehash(kxTrue, nullptr, nullptr, 0);
+    model->ClrAttr(kxAtAll, kxAtTempOnly);
+    history->Cancel(kxFalse);
+    history->ClrCanc();
+    CancelTempAttributes();
+  }
+  CopyMaxIDs(model, history->CtNode()->maxGeom_, history->CtNode()->maxTopo_);
+  DropTemp(model);
+}
+
+void kxHstOp0::LcPrune(kxModel* model, kxBool fromRoot, int keep) {
+  kxAssert(model != nullptr);
+  if (model->LcHst()) model->LcHst()->Prune(fromRoot, keep);
+}
+
+void kxHstOp0::LcUndo(kxModel* model) { Step(model, &kxHistory::Undo); }
+void kxHstOp0::LcRedo(kxModel* model) { Step(model, &kxHistory::Redo); }
+
+void kxHstOp0::Step(kxModel* model, void (kxHistory::*step)()) {
+  kxHistory* const history = NeedHistory(model);
+  (history->*step)();
+  CopyMaxIDs(model, history->CtNode()->maxGeom_, history->CtNode()->maxTopo_);
+  CheckWorld();
+}
+
+int kxHstOp0::LcMark() {
+  kxModel* const model = kx_World->ReqMdl();
+  if (model->LcHst()) return model->LcHst()->Mark();
+  OpenTemp(model, kxFalse);
+  try {
+    return model->LcHst()->Mark();
+  } catch (...) {
+    model->LcHst()->Close(kxFalse, nullptr);
+    DropTemp(model);
+    throw;
+  }
+}
+
+void kxHstOp0::LcUnmark(int mark) { LeaveMark(mark, &kxHistory::Unmark); }
+void kxHstOp0::LcRetry(int mark) { LeaveMark(mark, &kxHistory::Retry); }
+
+void kxHstOp0::LeaveMark(int mark, void (kxHistory::*leave)(int)) {
+  if (mark < 1) kxErrInvNumber().Throw(__FILE__, __LINE__);
+  kxModel* const model = kx_World->ReqMdl();
+  kxHistory* const history = NeedHistory(model);
+  (history->*leave)(mark);
+  if (history->IsCanc() || !history->IsTemp() || history->NestNum() > 0) return;
+  kxAssert(history->HstMode() == 0);
+  history->Close(kxFalse, nullptr);
+  DropTemp(model);
+}
