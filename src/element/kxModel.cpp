@@ -1,0 +1,158 @@
+#include "element/kxModel.h"
+
+#include <algorithm>
+
+#include "curve/kxCurve.h"
+#include "curve/kxCvSeq.h"
+#include "curve/kxPoint.h"
+#include "element/kxWorld.h"
+#include "surface/kxSfSet.h"
+#include "surface/kxSurface.h"
+
+namespace {
+
+// Work bits of groups, set by the walks below and cleared when they end.
+constexpr int isSeen = 4;
+constexpr int isAbove = 8;  // on the way down to the group being visited
+
+class GroupMarks {
+ public:
+  explicit GroupMarks(const kxArray<kxGroup*>& groups) : groups_(groups) {}
+  GroupMarks(const GroupMarks&) = delete;
+  GroupMarks& operator=(const GroupMarks&) = delete;
+  ~GroupMarks() {
+    for (kxGroup* group : groups_) group->ClrWork(isSeen | isAbove);
+  }
+
+ private:
+  const kxArray<kxGroup*>& groups_;
+};
+
+}  // namespace
+
+kxModel::kxModel(kxTpEnv* world, kxMdlType type) : kxTpEnv(world) {
+  kxAssert(world && world->ElType() == kxElWorld);
+  hash_ = type == kxMdlNoIndex ? static_cast<kxElHash*>(new kxElHashStub) : new kxElHashUser;
+}
+
+kxModel::~kxModel() {
+  kxInDestructor([this] {
+    delete hash_;
+    kxAssert(!topShell_ && !topGroup_ && !history_ && scale_ == 1 && tolerance_ == 0);
+  });
+}
+
+kxWorld* kxModel::MdlWld() const { return static_cast<kxWorld*>(PrEnv()); }
+kxModel* kxModel::NextMdl() const {
+  kxAssert(PrEnv() && PrEnv()->ElType() == kxElWorld);
+  return PrNext() == PrEnv()->ChEnv() ? nullptr : static_cast<kxModel*>(PrNext());
+}
+kxModel* kxModel::PrevMdl() const {
+  kxAssert(PrEnv() && PrEnv()->ElType() == kxElWorld);
+  return this == PrEnv()->ChEnv() ? nullptr : static_cast<kxModel*>(PrPrev());
+}
+
+kxArray<kxGroup*> kxModel::AllGrp() const { return kxRing::All(topGroup_); }
+kxArray<kxShell*> kxModel::AllShl() const { return kxRing::All(topShell_); }
+
+kxElem* kxModel::FindElem(int id, kxElType type) const {
+  if (!hash_) kxErrNoMemory().Throw(__FILE__, __LINE__);
+  return hash_->Search(type, id);
+}
+kxPoint* kxModel::FindPt(int id) const { return static_cast<kxPoint*>(FindElem(id, kxElPoint)); }
+kxCurve* kxModel::FindCv(int id) const { return static_cast<kxCurve*>(FindElem(id, kxElCurve)); }
+kxSurface* kxModel::FindSf(int id) const { return static_cast<kxSurface*>(FindElem(id, kxElSurface)); }
+kxCvSeq* kxModel::FindCs(int id) const { return static_cast<kxCvSeq*>(FindElem(id, kxElCvSeq)); }
+kxSfSet* kxModel::FindSs(int id) const { return static_cast<kxSfSet*>(FindElem(id, kxElSfSet)); }
+
+bool kxModel::Has(const kxElem* element) const {
+  const int id = element->ElID();
+  const kxElType type = element->ElType();
+  return id > 0 && id <= MaxID(type) && FindElem(id, type) == element;
+}
+
+kxPoint* kxModel::Top3Pt() const { return kxRing::First(topShell_, &kxShell::TopPt); }
+kxPoint* kxModel::End3Pt() const { return kxRing::Last(topShell_, &kxShell::EndPt); }
+kxCurve* kxModel::Top3Cv() const { return kxRing::First(topShell_, &kxShell::TopCv); }
+kxCurve* kxModel::End3Cv() const { return kxRing::Last(topShell_, &kxShell::EndCv); }
+kxSurface* kxModel::Top3Sf() const { return kxRing::First(topShell_, &kxShell::TopSf); }
+kxSurface* kxModel::End3Sf() const { return kxRing::Last(topShell_, &kxShell::EndSf); }
+kxCvSeq* kxModel::Top3Cs() const { return kxRing::First(topShell_, &kxShell::ShlCs); }
+kxCvSeq* kxModel::End3Cs() const { return kxRing::Last(topShell_, &kxShell::ShlCs); }
+kxSfSet* kxModel::Top3Ss() const { return kxRing::First(topShell_, &kxShell::ShlSs); }
+kxSfSet* kxModel::End3Ss() const { return kxRing::Last(topShell_, &kxShell::ShlSs); }
+
+void kxModel::SetGrpWork(int mask) {
+  kxAssert(mask >= 0 && mask <= 0xffff);
+  const kxArray<kxGroup*> groups = AllGrp();
+  const GroupMarks marks(groups);
+  kxArray<kxGroup*> open(groups.Size());  // reached, but not yet their children
+  int count = 0;
+  const auto reach = [&](kxGroup* group) {
+    if (group->TstWork(isSeen)) return;
+    open[count++] = group;
+    group->SetWork(isSeen | mask);
+  };
+  for (kxGroup* group : groups) {
+    if (group->TstWork(mask)) reach(group);
+  }
+  while (count) {
+    for (kxGroup* child : open[--count]->AllChGrp()) reach(child);
+  }
+}
+
+void kxModel::ClrGrpWork(int mask) {
+  kxAssert(mask >= 0 && mask <= 0xffff);
+  for (kxGroup* group : AllGrp()) group->ClrWork(mask);
+}
+
+// Goes down the children of each group, depth first, and looks for a way back to a group above.
+kxStat kxModel::GrpValid() const {
+  const kxArray<kxGroup*> groups = AllGrp();
+  const GroupMarks marks(groups);
+  kxArray<kxGroup*> above(groups.Size());
+  for (kxGroup* top : groups) {
+    int depth = 0;
+    kxGroup* next = top;
+    for (;;) {
+      if (next && next->TstWork(isAbove)) return kxStatInvalid;
+      if (next && !next->TstWork(isSeen)) {
+        next->SetWork(isSeen | isAbove);
+        above[depth++] = next;
+        next = next->TopChGrp();
+        continue;
+      }
+      if (!next && depth) {
+        next = above[--depth];
+        next->ClrWork(isAbove);
+      }
+      if (!depth) break;
+      next = above[depth - 1]->NextChGrp(next);
+    }
+  }
+  return kxStatOk;
+}
+
+void kxModel::SetMode(kxWldMode m, kxBool on) {
+  if (!GetMode(m) == !on) return;
+  kxAssert(!topShell_);
+  mode_ = on ? mode_ | m : mode_ & ~m;
+}
+kxBool kxModel::ClrMode(kxWldMode m) {
+  const kxBool was = GetMode(m);
+  SetMode(m, kxFalse);
+  return was;
+}
+
+void kxModel::SetMaxIDs(const int* maxGeom, const int* maxTopo) {
+  std::copy_n(maxTopo, 16, maxIds_);
+  std::copy_n(maxGeom, 16, maxIds_ + 16);
+}
+
+kxStat kxModel::IsValid() const {
+  kxCheck(ElID() > 0 && ElID() <= kx_World->MaxMdlID() && kx_World->FindMdl(ElID()) == this);
+  kxStat stat = kxRing::Check(topGroup_, &kxGroup::GrpMdl, this);
+  stat = kxWorse(stat, kxRing::Check(topShell_, &kxShell::ShlMdl, this));
+  kxCheck(GrpValid() == kxStatOk);
+  return stat;
+}

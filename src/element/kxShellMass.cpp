@@ -1,0 +1,106 @@
+// Area, volume and moments of shells, measured on the triangles of their faces.
+#include "element/kxShell.h"
+#include "foundation/kxMatrix.h"
+#include "mesh/kxPolygon.h"
+#include "surface/kxSurface.h"
+
+namespace {
+
+// The triangles of a face, four indices each: three points and an end mark. A mesh that is missing, or that
+// stands in for the trimmed one, doesn't measure the face.
+kxPolygon Mesh(const kxSurface& surface, kxTsType ts, int count, double tol, int last) {
+  const kxPolygon mesh = surface.Polygon(kxTrue, kxTriTriangle, kxExtNone, ts, count, tol, last);
+  if (!mesh.IdxSize() || mesh.TstErr()) kxErrInvSurface().Throw(__FILE__, __LINE__);
+  return mesh;
+}
+
+template <class Triangle>
+void ForTriangles(const kxPolygon& mesh, Triangle triangle) {
+  for (int i = 0; i < mesh.IdxSize() - 2; i += 4) {
+    triangle(mesh.GetPnt(mesh.GetIdx(i)), mesh.GetPnt(mesh.GetIdx(i + 1)), mesh.GetPnt(mesh.GetIdx(i + 2)));
+  }
+}
+
+// The integrals of 1, p and p² (by coordinate) over the body that triangles enclose. By the divergence
+// theorem each triangle adds the integral of x, x²/2 and x³/3 times the x of its normal, and so on for y and
+// z; over a triangle of area A the mean of xᵏ is a symmetric polynomial of its corners.
+struct Mass {
+  double volume = 0;
+  double first[3] = {};
+  double second[3] = {};
+
+  void Add(const kxVector& p0, const kxVector& p1, const kxVector& p2) {
+    const kxVector normal = (p1 - p0) % (p2 - p0);  // its length is 2A
+    const double eps = kxCurEps().Eps1();
+    if (!(normal.Length2() > eps * eps)) return;
+    volume += p0 * (p1 % p2) / 6;
+    AddAxis(0, normal.X(), p0.X(), p1.X(), p2.X());
+    AddAxis(1, normal.Y(), p0.Y(), p1.Y(), p2.Y());
+    AddAxis(2, normal.Z(), p0.Z(), p1.Z(), p2.Z());
+  }
+
+ private:
+  void AddAxis(int axis, double normal, double a, double b, double c) {
+    const double squares = a * a + b * b + c * c + a * b + b * c + c * a;
+    const double cubes = (a + b + c) * (a * a + b * b + c * c) + a * b * c;
+    first[axis] += normal * squares / 24;
+    second[axis] += normal * cubes / 60;
+  }
+};
+
+}  // namespace
+
+kxBool kxShell::SfArea(kxTsType ts, int count, double tol, const kxMatrix& m, double* area) const {
+  if (area) *area = 0;
+  if (!ShlSs()) return kxFalse;
+
+  // A uniform scale changes all areas alike, so the faces can be measured as they are.
+  const double eps = kxCurEps().Eps1();
+  kxVector scale, angles, move;
+  const bool isUniform = m.Divide(&scale, &angles, &move, nullptr, eps, kxCurEps().Eps0()) &&
+                         std::abs(scale.X() - scale.Y()) <= eps && std::abs(scale.Y() - scale.Z()) <= eps &&
+                         std::abs(scale.Z() - scale.X()) <= eps;
+  kxBool isMeasured = kxTrue;
+  double sum = 0;
+  for (const kxFace* face = topFace_; face; face = face->NextFc()) {
+    if (!face->FcSf()) continue;
+    try {
+      kxPolygon mesh = Mesh(*face->FcSf(), ts, count, tol, 1);
+      if (!isUniform) mesh.Trans(m);
+      double faceArea = 0;
+      ForTriangles(mesh, [&](const kxVector& p0, const kxVector& p1, const kxVector& p2) {
+        faceArea += ((p1 - p0) % (p2 - p0)).Length() / 2;
+      });
+      sum += faceArea;
+    } catch (const NIMError&) {
+      isMeasured = kxFalse;
+    }
+  }
+  if (area) *area = isUniform ? sum * scale.X() * scale.X() : sum;
+  return isMeasured;
+}
+
+kxBool kxShell::Volume(kxTsType ts, int count, double tol, const kxMatrix& m, double* volume,
+                       kxVector* centroid, kxVector* inertia) const {
+  if (volume) *volume = 0;
+  if (centroid) *centroid = kxVector();
+  if (inertia) *inertia = kxVector();
+  if (!ShlSs() || ShlStat() != kxShlAllSf) return kxFalse;
+
+  Mass mass;
+  for (const kxFace* face = topFace_; face; face = face->NextFc()) {
+    ForTriangles(Mesh(*face->FcSf(), ts, count, tol, -2).Trans(m),
+                 [&](const kxVector& p0, const kxVector& p1, const kxVector& p2) { mass.Add(p0, p1, p2); });
+  }
+
+  kxVector origin, x, y, z;
+  m.OrigAxis(&origin, &x, &y, &z);
+  const double side = (x % y) * z < 0 ? -1 : 1;  // a mirror turns the triangles over
+  const double xx = side * mass.second[0], yy = side * mass.second[1], zz = side * mass.second[2];
+  if (volume) *volume = side * mass.volume;
+  if (centroid && std::abs(mass.volume) > kxCurEps().Eps1()) {
+    *centroid = kxVector(mass.first[0], mass.first[1], mass.first[2]) / mass.volume;
+  }
+  if (inertia) *inertia = kxVector(yy + zz, xx + zz, xx + yy);
+  return kxTrue;
+}

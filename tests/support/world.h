@@ -1,0 +1,33 @@
+// A running world for tests.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "element/kxWorld.h"
+#include "euler/kxGrpOp.h"
+#include "host/kxGeom1.h"
+#include "platform/trace.h"
+
+// Lives for one test. What the errors trace is left out of the test's output.
+class WorldTest : public testing::Test {
+ protected:
+  WorldTest() : trace_(NIMPGXOutput::Redirect(nullptr)) {
+    EXPECT_EQ(kxWorld::NewWld(nullptr), kxStatOk);
+    EXPECT_EQ(kx_World->InitWld(new kxGeom1, new kxTopo1), kxStatOk);
+  }
+  ~WorldTest() override {
+    EXPECT_EQ(kx_World->TermWld(), kxStatOk);
+    EXPECT_EQ(kxWorld::DelWld(), kxStatOk);
+    NIMPGXOutput::Redirect(trace_);
+  }
+
+  // A new model, made current.
+  static kxModel* NewModel(kxMdlType type) {
+    kxModel* const model = kx_World->MdlOp()->GenMdl(kx_World, type);
+    kx_World->MdlOp()->ChgMdl(model);
+    return model;
+  }
+
+ private:
+  std::ostream* const trace_;
+};
