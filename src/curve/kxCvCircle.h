@@ -41,8 +41,11 @@ class kxCvCircle final : public kxMemory {
   void Trans(const kxMatrix& m);
   void Reverse();
   void GetCircle(kxVector* canonical, int* n) const;
+  kxPtr<kxAtData> Attr() const;  // a new attribute "_!CrcDat"
 
  private:
+  kxVector Pos(double t) const;
+
   kxVector centre_;
   kxVector x_;
   kxVector y_;

@@ -99,8 +99,9 @@ class kxCvData : public kxGmData {
   kxCurve* CvElem() const;  // the first registered handle
 
   kxBool TstCrc() const { return TstFlag(crcbit); }
-  // Attaches an exact circle, an attribute "_!CrcDat" of six vectors; null removes it.
-  void SetCrc(const kxPtr<kxAtData>& circle);
+  // Attaches an exact circle, an attribute "_!CrcDat"; null removes it. False, and nothing changes, when the
+  // attribute's values are no circle.
+  kxBool SetCrc(const kxPtr<kxAtData>& circle);
 
   // The knot interval that holds t; knots run from 0 to 1.
   static int GetTPrmIndex(double t, const kxDoubleAry& knots);
@@ -126,7 +127,8 @@ class kxCvData : public kxGmData {
   int ProcessRingBuffer(kxAdptTessRingBuffer* ring, int rounds, double tol, double maxLen,
                         double minLen) const;
 
-  // What data with an exact circle answers and does through it.
+  // What data with an exact circle answers and does through it. The changes refuse what leaves no circle, so
+  // data changes its circle first.
   void CirclePosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const;
   kxBool CircleProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded,
                        double maxDist, kxBool useGuess, double guess) const;
@@ -147,6 +149,8 @@ class kxCvData : public kxGmData {
   kxBool projInitParam(const kxVector& p, double* t) const;
   kxBool projRealParam(const kxVector& p, double t0, double maxDist, kxBool bounded, kxVector* foot,
                        double* t, double* dist) const;
-  kxPtr<kxCvCircle> Circle() const;            // from the attribute
-  void StoreCircle(const kxCvCircle& circle);  // back into it
+
+  kxCvCircle Circle() const;
+  template <class Change>
+  void EditCircle(Change change);
 };

@@ -94,7 +94,7 @@ kxCurve kxCvLib1::Decode(kxBool asText, char* buf, int len, int* used) {
       const kxPtr<kxAtData> circle(
           kxAtVector(kxCvData::crcdat).Decode(asText, in.Rest(), in.Left(), &circleLen));
       if (!in.Skip(circleLen)) return kxCurve();
-      data->SetCrc(circle);
+      data->SetCrc(circle);  // the curve does without a damaged one
     }
     curve = data->SpType() == kxSpModel ? kxCurve(data, tol) : kxCurve(data, nullptr);
   }

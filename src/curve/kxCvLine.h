@@ -16,6 +16,9 @@ class kxCvLine final : public kxCvData {
   kxCvLine(const kxCvLine& other) : kxCvLine(other.start_, other.end_, other.SpType()) {}
   kxCvLine(kxBool asText, const char* buf, int len, int* used);  // a record; used is 0 when it is cut off
   kxCvLine& operator=(const kxCvLine& other);
+  ~kxCvLine() override {
+    kxInDestructor([this] { kxAssert(CvType() == kxCvIsLine); });
+  }
 
   int MaxLen(kxBool asText) const override;
   char* Encode(kxBool asText, int* len) const override;
@@ -56,7 +59,7 @@ class kxCvLine final : public kxCvData {
   kxCvData& Trans(const kxMatrix& m) override;
   kxCvData& Reverse() override;
 
-  kxVector PosPnt(double t) const { return start_ + t * (end_ - start_); }
+  kxVector PosPnt(double t) const { return t == 1 ? end_ : start_ + t * (end_ - start_); }
 
   // Where p lies: 0 off the line, 1 on it or, bounded, at one of its ends, 2 between them.
   kxIntStat PrmPnt(const kxVector& p, kxVector* foot, double* t, kxBool bounded) const;

@@ -1,0 +1,255 @@
+// What all kinds of curve data share: ends, curvature, knots, projection, sampling.
+#include "curve/kxCvData.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "support/curves.h"
+#include "support/failing_heap.h"
+#include "support/maths.h"
+#include "support/raised.h"
+
+using test::Cubic;
+
+namespace {
+
+const double pi = std::acos(-1.0);
+
+// A flat spiral of one turn: every point near it has one nearest point.
+Cubic Spiral(int n) {
+  return Cubic::Follow(
+      n, [](double t) { return kxVector(std::cos(2 * pi * t), std::sin(2 * pi * t), 0) * (2 + t); },
+      [](double t) {
+        const kxVector out(std::cos(2 * pi * t), std::sin(2 * pi * t), 0);
+        return out + kxVector(-out.Y(), out.X(), 0) * (2 * pi * (2 + t));
+      });
+}
+
+// From 0 to n on the x axis, in n pieces.
+Cubic StraightPieces(int n) {
+  std::vector<kxVector> points;
+  for (int i = 0; i <= 3 * n; ++i) points.push_back({i / 3.0, 0, 0});
+  return Cubic(points);
+}
+
+Cubic Straight() { return Cubic({{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}}); }
+
+std::vector<double> Params(const Cubic& curve, kxTsType type, int count, double tol) {
+  kxDoubleAry params;
+  kxArray<kxVector> points;
+  curve.PassPnt(type, count, &params, &points, tol);
+  EXPECT_EQ(points.Size(), params.Size());
+  for (int i = 0; i < points.Size(); ++i) EXPECT_TRUE(Near(points[i], curve.At(params[i])));
+  return {params.begin(), params.end()};
+}
+
+}  // namespace
+
+TEST(CurveData, EndsAndCurvature) {
+  const Cubic helix = Cubic::Helix(16, 2, 3, 1);
+  EXPECT_TRUE(Near(helix.StrPnt(), {2, 0, 0}));
+  EXPECT_TRUE(Near(helix.EndPnt(), {2, 0, 3}));
+  EXPECT_TRUE(Near(helix.StrVec(), {0, 4 * pi, 3}));
+  EXPECT_TRUE(Near(helix.EndVec(), {0, 4 * pi, 3}));
+
+  const double slope = 3 / (2 * pi);
+  for (double t : {0.1, 0.5, 0.83}) {
+    kxVector d1, curvature;
+    helix.PosDrv(t, nullptr, &d1, nullptr);
+    helix.CrvVec(t, &curvature);
+    EXPECT_NEAR(curvature * d1, 0, 1e-12);
+    EXPECT_NEAR(curvature.Length(), 2 / (4 + slope * slope), 0.02);
+  }
+
+  const Cubic cusp({{0, 0, 0}, {0, 0, 0}, {1, 1, 0}, {2, 0, 0}});
+  kxVector curvature(1, 1, 1);
+  cusp.CrvVec(0, &curvature);
+  EXPECT_TRUE(Near(cusp.StrVec(), {}, 0));
+  EXPECT_TRUE(Near(curvature, {}, 0));
+}
+
+TEST(CurveData, FindsTheKnotInterval) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<> uniform;
+  for (int n : {2, 3, 4, 50}) {
+    kxDoubleAry knots(n);
+    for (double& t : knots) t = std::pow(uniform(random), 5);  // very uneven
+    std::sort(knots.begin(), knots.end());
+    knots[0] = 0;
+    knots[n - 1] = 1;
+    for (int i = 0; i < n - 1; ++i) {
+      EXPECT_EQ(kxCvData::GetTPrmIndex(knots[i], knots), i);
+      EXPECT_EQ(kxCvData::GetTPrmIndex((knots[i] + knots[i + 1]) / 2, knots), i);
+    }
+    EXPECT_EQ(kxCvData::GetTPrmIndex(-0.5, knots), 0);
+    EXPECT_EQ(kxCvData::GetTPrmIndex(1, knots), n - 2);
+    EXPECT_EQ(kxCvData::GetTPrmIndex(7, knots), n - 2);
+  }
+  EXPECT_EQ(Raised([] { kxCvData::GetTPrmIndex(0.5, kxDoubleAry(1)); }), "Assert");
+  EXPECT_EQ(Raised([] { kxCvData::GetTPrmIndex(0.5, kxDoubleAry(3)); }), "Assert");
+}
+
+TEST(CurveData, AnswersForWhatAKindLacks) {
+  const Cubic curve = Straight();
+  const kxCvData& data = curve;
+  EXPECT_EQ(Raised([&] { data.CtlPnt(0); }), "NoModule");
+  EXPECT_EQ(Raised([&] { data.CtlPnt(); }), "NoModule");
+  EXPECT_EQ(Raised([&] { data.Extend(0, 0, nullptr, nullptr, nullptr); }), "NoSupport");
+  EXPECT_EQ(data.Knot(3).Val(), 0);
+  EXPECT_EQ(data.CvElem(), nullptr);
+  EXPECT_EQ(data.PrMdl(), nullptr);
+  EXPECT_EQ(data.IsValid(), kxStatOk);
+}
+
+TEST(CurveData, PolylineRunsThroughTheSamples) {
+  const Cubic curve = Spiral(4);
+  kxPolyln line = curve.Polyline(kxTsFull, 20, 0.01);
+  const std::vector<double> params = Params(curve, kxTsFull, 20, 0.01);
+  ASSERT_EQ(line.PntSize(), static_cast<int>(params.size()));
+  ASSERT_EQ(line.IdxSize(), line.PntSize() + 1);
+  for (int i = 0; i < line.PntSize(); ++i) {
+    EXPECT_EQ(line.GetIdx(i), i);
+    EXPECT_TRUE(Near(line.GetPnt(i), curve.At(params[i])));
+  }
+  EXPECT_EQ(line.GetIdx(line.PntSize()), -1);
+  EXPECT_EQ(line.GetSegIdx_().Size(), 0);
+
+  // Without a tolerance the number of pieces has to be a multiple of the count.
+  EXPECT_EQ(Raised([] { Straight().Polyline(kxTsFull, 3, 0); }), "Assert");
+  EXPECT_EQ(Raised([] { Straight().Polyline(kxTsTwo, 3, 0); }), "");
+  EXPECT_EQ(Raised([] { Straight().Polyline(kxTsTwo, 0, 0); }), "Assert");
+}
+
+// Each foot against the nearest of many samples.
+TEST(CurveProjection, FindsTheNearestPoint) {
+  std::mt19937 random(2);
+  std::uniform_real_distribution<> uniform;
+  for (int n : {1, 2, 5, 40}) {
+    const Cubic curve = n == 1 ? Cubic({{0, 0, 0}, {1, 1, 0}, {2, 1, 1}, {3, 0, 1}}) : Spiral(n);
+    for (int i = 0; i < 300; ++i) {
+      // A point next to the curve, in the plane across it.
+      const double at = i % 3 == 0 ? double(i % (n + 1)) / n : uniform(random);  // often on a joint
+      kxVector pos, tangent;
+      curve.PosDrv(at, &pos, &tangent, nullptr);
+      kxVector side = tangent % kxVector(uniform(random), uniform(random), 1);
+      const kxVector p = pos + side.Unit(0) * (0.3 * uniform(random));
+
+      kxVector foot;
+      double t, dist;
+      ASSERT_TRUE(curve.ProjPnt(p, &foot, &t, &dist, kxTrue, 0, kxFalse, 0)) << n << " pieces, at " << at;
+      EXPECT_TRUE(Near(foot, curve.At(t), 1e-6));
+      EXPECT_NEAR((foot - p).Length(), dist, 1e-12);
+      double nearest = dist;
+      for (double s = 0; s <= 1; s += 1.0 / 512) nearest = std::min(nearest, (curve.At(s) - p).Length());
+      EXPECT_NEAR(dist, nearest, 1e-6) << n << " pieces, at " << at;
+
+      EXPECT_TRUE(curve.ProjPnt(p, nullptr, nullptr, nullptr, kxTrue, dist + 1e-6, kxTrue, at));
+      if (dist > 1e-3) {
+        EXPECT_FALSE(curve.ProjPnt(p, nullptr, nullptr, nullptr, kxTrue, dist - 1e-4, kxFalse, 0));
+      }
+    }
+  }
+}
+
+TEST(CurveProjection, BeyondTheEnds) {
+  // The same line as one piece and as three.
+  const Cubic curves[] = {Straight(), StraightPieces(3)};
+  for (const Cubic& curve : curves) {
+    const struct {
+      double x;
+      bool bounded, found;
+      double t, footX;
+    } cases[] = {
+        {3.6, false, true, 1.2, 3.6},
+        {-0.6, false, true, -0.2, -0.6},
+        {3.6, true, false, 9, 9},
+        {-0.6, true, false, 9, 9},
+        {3 + 5e-7, true, true, 1, 3},  // within the tolerance of the end, which
+                                       // is the foot
+        {-5e-7, true, true, 0, 0},
+        {1, true, true, 1 / 3.0, 1},
+    };
+    for (const auto& c : cases) {
+      kxVector foot(9, 0, 0);
+      double t = 9, dist = 9;
+      EXPECT_EQ(curve.ProjPnt({c.x, 2, 0}, &foot, &t, &dist, c.bounded, 0, kxFalse, 0), c.found) << c.x;
+      EXPECT_NEAR(t, c.t, 2e-7) << c.x;
+      EXPECT_TRUE(Near(foot, {c.footX, 0, 0})) << c.x;
+      EXPECT_NEAR(dist, c.found ? 2 : 9, 1e-12);
+    }
+  }
+}
+
+TEST(CurveProjection, FailsWithoutADirection) {
+  const Cubic point({{1, 1, 1}, {1, 1, 1}, {1, 1, 1}, {1, 1, 1}});
+  double t;
+  EXPECT_FALSE(point.ProjPnt({2, 1, 1}, nullptr, nullptr, nullptr, kxFalse, 0, kxFalse, 0));
+  EXPECT_TRUE(point.ProjPnt({1, 1, 1}, nullptr, &t, nullptr, kxFalse, 0, kxFalse, 0));
+  EXPECT_EQ(t, 0);
+}
+
+TEST(CurveSampling, StartsFromKnotsAndKeepsItsBudget) {
+  using List = std::vector<double>;
+  const std::vector<kxVector> loop{{0, 0, 0}, {4, 4, 0}, {-4, 4, 0}, {0, 0, 0}};
+  const Cubic line = Straight(), arch({{0, 0, 0}, {0, 4, 0}, {4, 4, 0}, {4, 0, 0}});
+  const Cubic loopWithKnots(loop, {0, 1}), two = StraightPieces(2), three = StraightPieces(3);
+  const struct {
+    const Cubic& curve;
+    kxTsType type;
+    int count;
+    double tol;
+    List expected;
+  } cases[] = {
+      {line, kxTsFull, 1, 0.1, {0, 1}},
+      {line, kxTsFull, 2, 0.1, {0, 0.5, 1}},
+      {line, kxTsFull, 50, 0.1, {0, 0.5, 1}},
+      {line, kxTsFull, -50, 0.1, {0, 1}},
+      {arch, kxTsFull, 2, 0, {0, 0.5, 1}},
+      {arch, kxTsFull, 4, 0, {0, 0.25, 0.5, 0.75, 1}},
+      {arch, kxTsFull, -3, 0, {0, 0.25, 0.5, 1}},
+      {three, kxTsFull, 1, 0.1, {0, 1 / 3.0, 2 / 3.0, 1}},
+      // Seven control points: the first piece is halved unseen.
+      {two, kxTsFull, 2, 0.1, {0, 0.25, 0.5, 1}},
+      // With size limits: knots within ten tolerances of the last are dropped, chords above a hundred halved.
+      {three, kxTsSized, 1, 0.1, {0, 2 / 3.0, 1}},
+      {line, kxTsSized, 9, 0.01, {0, 0.25, 0.5, 0.75, 1}},
+      // The chord of a closed curve is short, the curve isn't.
+      {loopWithKnots, kxTsSized, 2, 0.1, {0, 0.5, 1}},
+  };
+  for (const auto& c : cases) {
+    const List params = Params(c.curve, c.type, c.count, c.tol);
+    ASSERT_EQ(params.size(), c.expected.size()) << &c - cases;
+    for (std::size_t i = 0; i < params.size(); ++i) EXPECT_NEAR(params[i], c.expected[i], 1e-15);
+  }
+  EXPECT_EQ(Raised([&] { Params(line, kxTsFull, 0, 0.1); }), "Assert");
+  EXPECT_EQ(Raised([&] { Params(three, kxTsFull, 0, 0.1); }), "Assert");
+  EXPECT_EQ(Raised([&] { Params(Cubic(loop, {0, 0.9}), kxTsFull, 2, 0.1); }), "Assert");
+}
+
+TEST(CurveSampling, FollowsTheCurveWithinTheTolerance) {
+  for (int n : {1, 3, 30}) {
+    const Cubic curve =
+        n == 1 ? Cubic({{0, 0, 0}, {0, 4, 0}, {4, 4, 3}, {4, 0, 0}}) : Cubic::Helix(n, 2, 3, 1);
+    for (double tol : {0.1, 1e-3, 1e-5}) {
+      const std::vector<double> params = Params(curve, kxTsFull, 5000, tol);
+      for (std::size_t i = 1; i < params.size(); ++i) {
+        const kxVector a = curve.At(params[i - 1]), b = curve.At(params[i]);
+        for (double s : {0.2, 0.5, 0.7}) {
+          const kxVector p = curve.At(params[i - 1] + s * (params[i] - params[i - 1]));
+          ASSERT_LE(((p - a) % (b - a)).Length() / (b - a).Length(), tol * 1.2);
+        }
+      }
+    }
+  }
+}
+
+TEST(CurveSampling, FreesItsSamplesWhenMemoryRunsOut) {
+  const Cubic curve = Cubic::Helix(3, 2, 3, 1);
+  const auto sample = [&] {
+    kxDoubleAry params;
+    kxArray<kxVector> points;
+    curve.PassPnt(kxTsFull, 50, &params, &points, 0.01);
+  };
+  EXPECT_GT(FailEachAllocation(sample, [] {}), 20);
+}
