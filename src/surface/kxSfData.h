@@ -174,7 +174,4 @@ class kxSfData : public kxGmData {
   kxBool projInitParam(const kxVector& point, double* u, double* v) const;
   kxBool projRealParam(const kxVector& point, double u, double v, double maxDist, kxBool inside,
                        kxVector* foot, double* uOut, double* vOut, double* dist, int n) const;
-  // Whether a foot on piece (i, j) at distance d needs no comparison with those on other pieces.
-  kxBool isRealProjPnt(const kxDoubleAry& uBreaks, const kxDoubleAry& vBreaks, int i, int j, double s,
-                       double t, double d) const;
 };

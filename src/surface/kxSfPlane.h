@@ -23,6 +23,9 @@ class kxSfPlane final : public kxSfData {
     shape_ = other.shape_;
     return *this;
   }
+  ~kxSfPlane() override {
+    kxInDestructor([this] { kxAssert(SfType() == kxSfIsPlane); });
+  }
 
   // A line: kxIntPoint with the point, its parameters and the line's; kxIntSame when it lies in the plane.
   kxIntStat IntLine(const kxCvLine& line, kxVector* point, double* u, double* v, double* t) const;
@@ -41,6 +44,8 @@ class kxSfPlane final : public kxSfData {
                 kxVector* normalDv = nullptr) const override;
   kxBool CrvVec(double u, double v, kxVector* normal, kxVector* d1, kxVector* d2, double* k1,
                 double* k2) const override;
+  // Beside the rectangle by at most Eps1 counts as inside. A foot farther outside fails, but it and its
+  // distance are written.
   kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist, kxBool inside,
                  double maxDist, kxBool useStart, double uStart, double vStart) const override;
   void GridPnt(kxTsType type, int n, int* nu, int* nv, kxArray<kxVector>* params, kxArray<kxVector>* points,
@@ -84,6 +89,12 @@ class kxSfPlane final : public kxSfData {
     double len[2] = {1, 1};
     kxXpType xpType = kxXpType(0);
   };
+
+  kxVector Deriv(int i) const;  // of the point by u (0) or v (1)
+  kxVector Normal() const { return shape_.xpType < 4 ? shape_.axis[2] : -shape_.axis[2]; }
+  // The parameters of origin + d. With inside, they are moved into the unit square; false when that moves the
+  // point by more than Eps1 along an axis.
+  bool Params(const kxVector& d, bool inside, double* u, double* v) const;
 
   Shape shape_;
 };
