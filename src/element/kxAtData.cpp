@@ -1,76 +1,81 @@
+// How attributes keep their values, and their record:
+//
+//   count  [newline]  values       the newline only in text: after bytes and matrices, after other values
+//                                  only when the codec's precision is not negative
+//
+// In text the count of bytes that are no short text is negative, and their values are in Base64.
 #include "element/kxAtData.h"
 
 #include <algorithm>
+#include <cctype>
 #include <climits>
 #include <cstring>
-
-#include "curve/kxCurve.h"
-#include "element/kxAtNames.h"
-#include "element/kxWorld.h"
-#include "surface/kxSurface.h"
+#include <new>
+#include <type_traits>
 
 namespace {
 
-constinit kxMemory::kxMemList pools[32];
-
-// The class character of a name; the terminator when it is shorter.
-char NameClass(const char* name) {
-  kxAssert(name != nullptr);
-  return name[0] ? name[1] : '\0';
-}
-bool IsOneOf(char c, const char* set) { return c && std::strchr(set, c); }
-
-// The type of values behind a class.
-kxAtClass ValueClass(const kxAtData* attribute) {
-  switch (attribute->AtClass()) {
-    case kxAtUndefined:
-      return kxAtBytes;
-    case kxAtTrsPoints:
-    case kxAtTrsVectors:
-      return kxAtVectors;
-    case kxAtTrsMatrices:
-      return kxAtMatrices;
-    default:
-      return attribute->AtClass();
-  }
-}
+// How values of one type are written, and the room for one that MaxLen promises.
+template <class Value>
+struct Form;
+template <>
+struct Form<char> {
+  static constexpr kxStrType type = kxStrChars;
+  static constexpr bool ownLine = true;
+};
+template <>
+struct Form<int> {
+  static constexpr kxStrType type = kxStrInt;
+  static constexpr bool ownLine = false;
+  static constexpr int room = 16;
+};
+template <>
+struct Form<double> {
+  static constexpr kxStrType type = kxStrDouble;
+  static constexpr bool ownLine = false;
+  static constexpr int room = 32;
+};
+template <>
+struct Form<kxVector> {
+  static constexpr kxStrType type = kxStrVector;
+  static constexpr bool ownLine = false;
+  static constexpr int room = 96;
+};
+template <>
+struct Form<kxMatrix> {
+  static constexpr kxStrType type = kxStrMatrix;
+  static constexpr bool ownLine = true;
+  static constexpr int room = 512;
+};
 
 template <class Value>
-constexpr kxStrType fieldType = kxStrChars;
-template <>
-constexpr kxStrType fieldType<int> = kxStrInt;
-template <>
-constexpr kxStrType fieldType<double> = kxStrDouble;
-template <>
-constexpr kxStrType fieldType<kxVector> = kxStrVector;
-template <>
-constexpr kxStrType fieldType<kxMatrix> = kxStrMatrix;
+constexpr bool isByte = std::is_same_v<Value, char>;
 
-bool IsLineEnd(char c) { return c == '\n' || c == '\r'; }
-
-// Text that is kept as characters; other bytes are kept in Base64.
-bool IsPlainText(const char* bytes, int n) {
-  return n >= 1 && n <= 64 && bytes[n - 1] == '\0' &&
+// Whether bytes can be written as they are: a short printable text with its final NUL.
+bool IsText(const char* bytes, int n) {
+  return n >= 1 && n <= 64 && !bytes[n - 1] &&
          std::all_of(bytes, bytes + n - 1, [](char c) { return c >= 32 && c <= 126; });
 }
 
-bool AreEqual(double a, double b) { return a == b; }
-bool AreEqual(const kxVector& a, const kxVector& b) { return a.IsSame(b, 0); }
+bool IsBreak(char c) { return c == '\r' || c == '\n'; }
+
+bool IsEqual(double a, double b) { return a == b; }
+bool IsEqual(const kxVector& a, const kxVector& b) { return a.IsSame(b, 0); }
 
 }  // namespace
 
-void* kxAtData::operator new(std::size_t size) { return OpNewBySize(size, pools); }
-void kxAtData::operator delete(void* block, std::size_t size) { OpDeleteBySize(block, size, pools); }
-void kxAtData::DelList() { OpDelListBySize(pools); }
+constinit kxMemory::kxMemList kxAtData::memList[32];
+
+void* kxAtData::operator new(std::size_t size) { return OpNewBySize(size, memList); }
+void kxAtData::operator delete(void* block, std::size_t size) { OpDeleteBySize(block, size, memList); }
+void kxAtData::DelList() { OpDelListBySize(memList); }
 
 kxAtData::kxAtData(const char* name) : name_(buffer_) {
-  kxAssert(name && name[0] && !std::strchr(" \t\n\v\f\r", name[0]));
+  kxAssert(GetCnt() == 0 && name && name[0] && !std::isspace(static_cast<unsigned char>(name[0])));
+  const bool isFixed = HasMark(name, "!@%^");
+  if (!isFixed && !IsUser(name)) kxErrInvAttr().Throw(__FILE__, __LINE__);
   const std::size_t length = std::strlen(name);
-  if (IsOneOf(name[1], "!%@^")) {
-    kxAssert(length == 8 || length == 9);
-  } else if (!IsOneOf(name[1], "#$*+")) {
-    kxErrInvAttr().Throw(__FILE__, __LINE__);
-  }
+  kxAssert(!isFixed || length == 8 || length == 9);
   if (length >= sizeof buffer_) {
     name_ = new (std::nothrow) char[length + 1];
     if (!name_) kxErrNoMemory().Throw(__FILE__, __LINE__);
@@ -83,17 +88,30 @@ kxAtData::~kxAtData() {
   kxInDestructor([this] { kxAssert(GetCnt() == 0); });
 }
 
-kxAtType kxAtData::AtType(const char* name) {
-  return IsOneOf(NameClass(name), "$*@^") ? kxAtLogged : kxAtPlain;
-}
-kxBool kxAtData::IsTemp(const char* name) { return IsOneOf(NameClass(name), "%^"); }
-kxBool kxAtData::IsUser(const char* name) { return IsOneOf(NameClass(name), "#$*+"); }
-kxBool kxAtData::IsSaved(const char* name) { return IsOneOf(NameClass(name), "*+"); }
-
 unsigned kxAtData::ElBit() const {
-  static constexpr char letters[] = "V.HELFYSGMW";  // by element type, from the vertex on
-  const char* const letter = name_[0] == '.' ? nullptr : std::strchr(letters, name_[0]);
-  return letter ? 1u << (letter - letters + 13) : 0xFFFFFFF;
+  constexpr char letters[] = " V HELFYSGMW";  // each at the last digit of its element type
+  const char* const letter = std::strchr(letters, name_[0]);
+  return letter ? ElBit(static_cast<kxElType>(letter - letters)) : 0xFFFFFFF;
+}
+
+kxBool kxAtData::HasSameType(const kxAtData* other) const {
+  const auto type = [](const kxAtData* attribute) {
+    const kxAtClass base = attribute->AtBase();
+    if (base == kxAtUndefined) return kxAtBytes;
+    if (base == kxAtTrsPoints || base == kxAtTrsVectors) return kxAtVectors;
+    return base == kxAtTrsMatrices ? kxAtMatrices : base;
+  };
+  return type(this) == type(other);
+}
+
+kxBool kxAtData::IsSameName(const kxAtData* other) const {
+  kxAssert(other != nullptr);
+  const bool same = !std::strcmp(name_, other->name_);
+  // Tables know fixed names by their first eight characters.
+  kxAssert(same || IsUser() || other->IsUser() || std::memcmp(name_, other->name_, 8));
+  if (!same || !HasSameType(other) || AtSize() != other->AtSize()) return kxFalse;
+  kxAssert(!AtData() == !other->AtData());
+  return kxTrue;
 }
 
 int kxAtData::MaxLen(kxBool text) const {
@@ -103,141 +121,88 @@ int kxAtData::MaxLen(kxBool text) const {
 }
 
 kxAtData* kxAtData::Instance() const {
-  kxAtData* const instance = Copy();
+  kxAtData* const copy = Copy();
+  kxAssert(copy != nullptr);
   try {
-    instance->SetData(nullptr, 0);
+    copy->SetData(nullptr, 0);
   } catch (...) {
-    delete instance;
+    delete copy;
     throw;
   }
-  return instance;
+  return copy;
 }
 
 kxAtData* kxAtData::ChgData(const void*, int, int) { kxErrNoSupport().Throw(__FILE__, __LINE__); }
 int kxAtData::ChgSize(int) { kxErrNoSupport().Throw(__FILE__, __LINE__); }
 
-kxBool kxAtData::IsSameName(const kxAtData* other) const {
-  kxAssert(other != nullptr);
-  if (IsUser() || other->IsUser()) {
-    if (std::strcmp(name_, other->name_)) return kxFalse;
-  } else {
-    if (std::memcmp(name_, other->name_, 8)) return kxFalse;
-    kxAssert(!std::strcmp(name_, other->name_));
-  }
-  if (ValueClass(this) != ValueClass(other) || AtSize() != other->AtSize()) return kxFalse;
-  kxAssert(!AtData() == !other->AtData());
-  return kxTrue;
-}
-
-// The element and its shell have changed, and what was worked out from their geometry no longer holds.
-void kxAtData::OnDelTrsAttr(kxElem* element) const {
-  kxAssert(element && (AtSize() > 0) == (AtData() != nullptr));
-  if (AtSize() == 0) return;
-  const int work = kx_World->MdfWork();
-  const auto touch = [work](kxElem* changed, kxShell* shell) {
-    changed->SetWork(work);
-    shell->SetWork(work);
-  };
-  constexpr int derived = 8;
-  switch (element->ElType()) {
-    case kxElVertex:
-      touch(element, static_cast<kxVertex*>(element)->VxShl());
-      break;
-    case kxElEdge: {
-      const kxEdge* const edge = static_cast<kxEdge*>(element);
-      touch(element, edge->EdShl());
-      if (edge->EdCv()) edge->EdCv()->ClrWork(derived);
-      break;
-    }
-    case kxElFace: {
-      const kxFace* const face = static_cast<kxFace*>(element);
-      touch(element, face->FcShl());
-      if (face->FcSf()) face->FcSf()->ClrWork(derived);
-      break;
-    }
-    case kxElShell:
-      element->SetWork(work);
-      break;
-    case kxElGroup:
-      element->SetWork(work & ~2);
-      break;
-    default:
-      break;
-  }
-}
-
 template <class Value, class Array, bool hasSlot>
-const void* kxAtValues<Value, Array, hasSlot>::AtData() const {
+void kxAtValues<Value, Array, hasSlot>::Take(Value value) {
   if constexpr (hasSlot) {
-    if (IsSingle()) return &slot_;
+    array_ = Array();
+    slot_ = value;
+    SetBit();
   }
-  return array_.Data();
 }
 
 template <class Value, class Array, bool hasSlot>
-int kxAtValues<Value, Array, hasSlot>::AtSize() const {
-  return IsSingle() ? 1 : array_.Size();
+void kxAtValues<Value, Array, hasSlot>::Take(Array&& values) {
+  array_ = std::move(values);
+  if constexpr (hasSlot) {
+    slot_ = Value();
+    ClrBit();
+  }
+}
+
+template <class Value, class Array, bool hasSlot>
+template <class Content>
+kxAtValues<Value, Array, hasSlot>* kxAtValues<Value, Array, hasSlot>::New(Content&& content) const {
+  auto* const attribute = static_cast<kxAtValues*>(Instance());
+  kxAssert(attribute && !attribute->AtSize());
+  attribute->Take(std::forward<Content>(content));
+  return attribute;
 }
 
 template <class Value, class Array, bool hasSlot>
 Array& kxAtValues<Value, Array, hasSlot>::AtData_() {
-  if constexpr (hasSlot) {
-    if (IsSingle()) {
-      array_ = Array(&slot_, 1, 0);
-      ClrBit();
-    }
-  }
+  if (InSlot()) Take(Array(First(), 1, 0));
   return array_;
 }
 
 template <class Value, class Array, bool hasSlot>
 kxBool kxAtValues<Value, Array, hasSlot>::IsSame(const kxAtData* other) const {
   if (!IsSameName(other)) return kxFalse;
-  const auto* const a = static_cast<const Value*>(AtData());
-  const auto* const b = static_cast<const Value*>(other->AtData());
-  if (!a) return kxTrue;
-  if constexpr (hasSlot) {
-    if (AtSize() == 1) return AreEqual(*a, *b);
-  }
-  return !std::memcmp(static_cast<const void*>(a), b, AtSize() * sizeof(Value));
+  const int n = AtSize();
+  const auto* const theirs = static_cast<const Value*>(other->AtData());
+  if constexpr (hasSlot)
+    if (n == 1) return IsEqual(*First(), *theirs);
+  return n == 0 || !std::memcmp(First(), theirs, n * sizeof(Value));
 }
 
 template <class Value, class Array, bool hasSlot>
 int kxAtValues<Value, Array, hasSlot>::MaxLen(kxBool) const {
   const std::int64_t n = AtSize();
   std::int64_t length;
-  switch (fieldType<Value>) {
-    case kxStrInt:
-      length = (n + 2) * 16;
-      break;
-    case kxStrDouble:
-      length = (n + 1) * 32;
-      break;
-    case kxStrVector:
-      length = 96 * n + 32;
-      break;
-    case kxStrMatrix:
-      length = 512 * n + 32;
-      break;
-    default:
-      length = 4 * ((n - 1) / 3) + 2 * (n / 72) + 36;
+  if constexpr (isByte<Value>) {
+    length = 4 * ((n - 1) / 3) + 2 * (n / 72) + 36;
+  } else {
+    length = n * Form<Value>::room + 32;
   }
-  return static_cast<int>(std::min<std::int64_t>(length, INT_MAX));
+  if (length > INT_MAX) kxErrBufferNoWrite().Throw(__FILE__, __LINE__);
+  return static_cast<int>(length);
 }
 
-// count, in text a line end, values. Bytes that are no plain text have their count negated there, and are in
-// Base64.
 template <class Value, class Array, bool hasSlot>
 char* kxAtValues<Value, Array, hasSlot>::Encode(kxBool text, int* length) const {
+  using Form = Form<Value>;
   const int n = AtSize();
-  const void* const data = AtData();
-  constexpr bool isBytes = std::is_same_v<Value, char>;
-  const bool isBase64 = isBytes && text && n > 0 && !IsPlainText(static_cast<const char*>(data), n);
+  kxStrType type = Form::type;
+  if constexpr (isByte<Value>)
+    if (text && !IsText(First(), n)) type = kxStrBytes;
+  if (kxStr::MaxLen(text, type, n) > INT_MAX - 64) kxErrBufferNoWrite().Throw(__FILE__, __LINE__);
   kxStrWriter out(text);
-  out.Int(isBase64 ? -n : n);
-  if (isBytes || std::is_same_v<Value, kxMatrix> || kxStr::Current().GetPrec() >= 0) out.Sep("\n");
-  out.Put(isBase64 ? kxStrBytes : fieldType<Value>, n, data);
-  return out.Release(length);
+  out.Int(type == kxStrBytes ? -n : n);
+  if (Form::ownLine || kxStr::Current().GetPrec() >= 0) out.Sep("\n");
+  return out.Put(type, n, First()).Release(length);
 }
 
 template <class Value, class Array, bool hasSlot>
@@ -245,81 +210,51 @@ kxAtData* kxAtValues<Value, Array, hasSlot>::Decode(kxBool text, const char* buf
                                                     int* used) const {
   *used = 0;
   kxStrReader in(text, buffer, length);
-  int n = 0;
-  if (!in.Int(n) || in.Left() < 1) return nullptr;
-  kxStrType type = fieldType<Value>;
-  if constexpr (std::is_same_v<Value, char>) {
-    if (text) {
-      if (!IsLineEnd(*in.Rest())) kxErrInvFormat().Throw(__FILE__, __LINE__);
-      in.Skip(1);
-      if (in.Left() >= 1 && IsLineEnd(*in.Rest())) in.Skip(1);
-      if (in.Left() < 1 || n == INT_MIN) return nullptr;
-      if (n < 0) {
-        n = -n;
-        type = kxStrBytes;
-      }
+  int count = 0;
+  if (!in.Int(count) || !in.Left()) return nullptr;
+  kxStrType type = Form<Value>::type;
+  std::int64_t n = count;
+  if (isByte<Value> && text) {
+    if (!IsBreak(*in.Rest())) kxErrInvFormat().Throw(__FILE__, __LINE__);
+    in.Skip(1);
+    if (in.Left() && IsBreak(*in.Rest())) in.Skip(1);
+    if (!in.Left()) return nullptr;
+    if (count < 0) {
+      type = kxStrBytes;
+      n = -n;
     }
   }
   kxAssert(n >= 0);
   if (!in.Fits(n, type)) return nullptr;
 
-  auto* const result = static_cast<kxAtValues*>(Instance());
-  try {
-    Value* values;
-    if constexpr (hasSlot) {
-      if (n == 1) result->SetBit();
-    }
-    if (result->IsSingle()) {
-      values = const_cast<Value*>(static_cast<const Value*>(result->AtData()));
-    } else {
-      result->array_ = Array(n, 1);
-      values = result->array_.Data();
-    }
-    if (!in.Get(type, n, values)) {
-      delete result;
-      return nullptr;
-    }
-  } catch (...) {
-    delete result;
-    throw;
-  }
+  const int size = static_cast<int>(n);
+  const bool inSlot = hasSlot && size == 1;
+  Value one{};
+  Array values(inSlot ? 0 : size, 1);
+  if (!in.Get(type, size, inSlot ? &one : values.Data())) return nullptr;
+  kxAtData* const result = inSlot ? New(one) : New(std::move(values));
   *used = in.Used();
   return result;
 }
 
 template <class Value, class Array, bool hasSlot>
 kxAtData* kxAtValues<Value, Array, hasSlot>::Copy() const {
-  auto* const copy = static_cast<kxAtValues*>(Instance());
-  try {
-    copy->array_ = array_.Copy();
-  } catch (...) {
-    delete copy;
-    throw;
-  }
-  copy->slot_ = slot_;
-  if (IsSingle()) copy->SetBit();
-  return copy;
+  return InSlot() ? New(*First()) : New(array_.Copy());
 }
 
+// The data may lie in this attribute: it is read before the old values go.
 template <class Value, class Array, bool hasSlot>
 void kxAtValues<Value, Array, hasSlot>::SetData(const void* data, int n) {
   if (RefCnt() >= 2) kxErrInvAttr().Throw(__FILE__, __LINE__);
   kxAssert(data ? n > 0 : n == 0);
   const auto* const values = static_cast<const Value*>(data);
-  if constexpr (hasSlot) {
-    if (n == 1) {
-      slot_ = *values;
-      array_ = Array();
-      SetBit();
-      return;
-    }
-  }
-  if (!IsSingle() && n > 0 && array_.Size() == n) {
-    std::memmove(static_cast<void*>(array_.Data()), values, n * sizeof(Value));
+  if (hasSlot && n == 1) {
+    Take(*values);
+  } else if (!InSlot() && n && n == array_.Size()) {
+    std::memmove(array_.Data(), values, n * sizeof(Value));
   } else {
-    array_ = n > 0 ? Array(values, n, 1) : Array();
+    Take(Array(values, n, 1));
   }
-  ClrSingle();
 }
 
 template <class Value, class Array, bool hasSlot>
@@ -328,41 +263,27 @@ kxAtData* kxAtValues<Value, Array, hasSlot>::ChgData(const void* data, int n, in
     kxAssert(n == 0);
     return nullptr;
   }
-  kxAssert(n > 0 && start >= 0 && n <= AtSize() && start <= AtSize() - n);
-  auto* const values = const_cast<Value*>(static_cast<const Value*>(AtData())) + start;
-  kxAtData* const former = Instance();
-  try {
-    former->SetData(values, n);
-  } catch (...) {
-    delete static_cast<kxAtValues*>(former);
-    throw;
-  }
-  std::memmove(static_cast<void*>(values), data, n * sizeof(Value));
-  return former;
+  kxAssert(n > 0 && start >= 0 && start <= AtSize() - n);
+  kxAtData* const old = hasSlot && n == 1 ? New(First()[start]) : New(Array(First() + start, n, 1));
+  std::memmove(First() + start, data, n * sizeof(Value));
+  return old;
 }
 
 template <class Value, class Array, bool hasSlot>
 int kxAtValues<Value, Array, hasSlot>::ChgSize(int n) {
   kxAssert(n >= 0);
-  const int size = AtSize();
-  if (n == size) return size;
-  if constexpr (hasSlot) {
-    if (n == 1) {
-      slot_ = size ? array_[0] : Value();
-      array_ = Array();
-      SetBit();
-      return size;
-    }
-  }
-  if (!IsSingle() && !(array_.Mode() & 1)) {
-    array_.Resize(n);
+  const int old = AtSize();
+  if (n == old) return old;
+  if (hasSlot && n == 1) {
+    Take(old ? *First() : Value());
+  } else if (InSlot() || (array_.Mode() & 1)) {
+    Array values(n);
+    std::copy_n(First(), std::min(n, old), values.Data());
+    Take(std::move(values));
   } else {
-    Array resized(n, 0);
-    std::copy_n(static_cast<const Value*>(AtData()), std::min(n, size), resized.Data());
-    array_ = resized;
-    ClrSingle();
+    array_.Resize(n);
   }
-  return size;
+  return old;
 }
 
 template class kxAtValues<char, kxArray<char>, false>;
@@ -370,39 +291,3 @@ template class kxAtValues<int, kxIntAry, false>;
 template class kxAtValues<double, kxDoubleAry, true>;
 template class kxAtValues<kxVector, kxArray<kxVector>, true>;
 template class kxAtValues<kxMatrix, kxArray<kxMatrix>, false>;
-
-namespace {
-
-// A copy of an attribute whose values are transformed; null without values.
-template <class Attribute, class Change>
-kxAtData* Transformed(const Attribute* attribute, Change change) {
-  if (attribute->AtSize() < 1) return nullptr;
-  kxAtData* const copy = attribute->Copy();
-  auto* const values = const_cast<void*>(copy->AtData());
-  for (int i = 0; i < copy->AtSize(); ++i) change(values, i);
-  return copy;
-}
-
-}  // namespace
-
-kxAtData* kxAtTrsPnt::UpdTrsShl(const kxMatrix& m, kxElem*) const {
-  return Transformed(this, [&m](void* values, int i) { static_cast<kxVector*>(values)[i] *= m; });
-}
-kxAtData* kxAtTrsVec::UpdTrsShl(const kxMatrix& m, kxElem*) const {
-  return Transformed(this, [&m](void* values, int i) { static_cast<kxVector*>(values)[i] %= m; });
-}
-kxAtData* kxAtTrsMat::UpdTrsShl(const kxMatrix& m, kxElem*) const {
-  return Transformed(this, [&m](void* values, int i) { static_cast<kxMatrix*>(values)[i] *= m; });
-}
-
-// A shell with the points of this attribute needs no topology.
-void kxAtTrsPnt::OnSetAttr(kxElem* element) const {
-  OnSetTrsAttr(element);
-  if (element->ElType() == kxElShell && !std::strcmp(AtName(), KX_ATNM_S_PMDPNT))
-    element->SetWork(kxShell::noTopo);
-}
-void kxAtTrsPnt::OnDelAttr(kxElem* element) const {
-  OnDelTrsAttr(element);
-  if (element->ElType() == kxElShell && !std::strcmp(AtName(), KX_ATNM_S_PMDPNT))
-    element->ClrWork(kxShell::noTopo);
-}

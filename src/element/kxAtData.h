@@ -54,18 +54,21 @@ class kxAtData : public kxMemory {
 
   const char* AtName() const { return name_; }
   kxAtType AtType() const { return AtType(name_); }
-  unsigned ElBit() const;  // the bit 1 << ((type & 15) + 12) of each element type it is for
   kxBool IsTemp() const { return IsTemp(name_); }
   kxBool IsUser() const { return IsUser(name_); }
   kxBool IsSaved() const { return IsSaved(name_); }
-  static kxAtType AtType(const char* name);
-  static kxBool IsTemp(const char* name);
-  static kxBool IsUser(const char* name);
-  static kxBool IsSaved(const char* name);
+  static kxAtType AtType(const char* name) { return HasMark(name, "@^$*") ? kxAtLogged : kxAtPlain; }
+  static kxBool IsTemp(const char* name) { return HasMark(name, "%^"); }
+  static kxBool IsUser(const char* name) { return HasMark(name, "#$+*"); }
+  static kxBool IsSaved(const char* name) { return HasMark(name, "+*"); }
 
-  virtual kxAtClass AtBase() const { return AtClass(); }
+  unsigned ElBit() const;  // the bits of the element types it is for
+  static constexpr unsigned ElBit(kxElType type) { return 1u << ((type & 15) + 12); }
+
+  virtual kxAtClass AtBase() const { return AtClass(); }  // the kernel class whose values it has
   virtual kxAtClass AtClass() const = 0;
-  virtual const void* AtData() const = 0;  // the first value, null when there are none
+  kxBool HasSameType(const kxAtData* other) const;  // whether the values of both are of one type
+  virtual const void* AtData() const = 0;           // the first value, null when there are none
   virtual int AtSize() const = 0;
   virtual kxBool IsSame(const kxAtData* other) const = 0;
   virtual kxBool HasInh() const { return kxTrue; }  // whether an outside class gets the hooks of its own list
@@ -173,7 +176,7 @@ class kxAtData : public kxMemory {
   kxAtData(const kxAtData&) = delete;
   kxAtData& operator=(const kxAtData&) = delete;
 
-  kxBool IsSameName(const kxAtData* other) const;  // and the same number of values of the same type
+  kxBool IsSameName(const kxAtData* other) const;  // and as many values of the same type
   unsigned RefCnt() const { return GetCnt(); }
   unsigned IncRefCnt() { return IncCnt(); }
   unsigned DecRefCnt() { return DecCnt(); }
@@ -182,21 +185,32 @@ class kxAtData : public kxMemory {
   void OnSetTrsAttr(kxElem* element) const { OnDelTrsAttr(element); }
   void OnDelTrsAttr(kxElem* element) const;
 
+  static kxMemList memList[32];
+
   static void Need(const void* a) { kxAssert(a != nullptr); }
   static void Need(const void* a, const void* b) { kxAssert(a && b); }
 
  private:
+  template <std::size_t size>
+  static bool HasMark(const char* name, const char (&marks)[size]) {  // as its second character
+    kxAssert(name != nullptr);
+    if (!name[0]) return false;
+    for (std::size_t i = 0; i + 1 < size; ++i)
+      if (name[1] == marks[i]) return true;
+    return false;
+  }
+
   char* name_;  // the buffer below, or an own heap copy of a longer name
   char buffer_[12] = {};
 };
 
-// Values in a growable array. With a single slot, exactly one value is kept in the object itself, marked by
-// bit 23 of the header word; AtData_() then moves it into the array first.
+// Values in a growable array. With a slot, exactly one value is kept in the object itself, marked by bit 23
+// of the header word; AtData_() then moves it into the array first.
 template <class Value, class Array, bool hasSlot>
 class kxAtValues : public kxAtData {
  public:
-  const void* AtData() const override;
-  int AtSize() const override;
+  const void* AtData() const override { return First(); }
+  int AtSize() const override { return InSlot() ? 1 : array_.Size(); }
   kxBool IsSame(const kxAtData* other) const override;
   int MaxLen(kxBool text) const override;
   char* Encode(kxBool text, int* length) const override;
@@ -211,13 +225,20 @@ class kxAtValues : public kxAtData {
  protected:
   explicit kxAtValues(const char* name) : kxAtData(name) {}
 
+  Value* First() const {
+    if constexpr (hasSlot)
+      if (InSlot()) return const_cast<Value*>(&slot_);
+    return array_.Data();
+  }
+
  private:
   struct NoSlot {};
 
-  bool IsSingle() const { return hasSlot && TstFlag(0x80); }
-  void ClrSingle() {
-    if (hasSlot) ClrBit();
-  }
+  bool InSlot() const { return hasSlot && TstFlag(0x80) != 0; }
+  void Take(Value value);
+  void Take(Array&& values);
+  template <class Content>
+  kxAtValues* New(Content&& content) const;  // an attribute of this class and name
 
   Array array_;
   [[no_unique_address]] std::conditional_t<hasSlot, Value, NoSlot> slot_{};
@@ -229,76 +250,79 @@ extern template class kxAtValues<double, kxDoubleAry, true>;
 extern template class kxAtValues<kxVector, kxArray<kxVector>, true>;
 extern template class kxAtValues<kxMatrix, kxArray<kxMatrix>, false>;
 
-class kxAtChar : public kxAtValues<char, kxArray<char>, false> {
+// The code of a value class, and new attributes of it.
+template <class Self, class Values, kxAtClass code>
+class kxAtCoded : public Values {
  public:
-  explicit kxAtChar(const char* name) : kxAtValues(name) {}
-  kxAtClass AtClass() const override { return kxAtBytes; }
-  kxAtData* Instance() const override { return new kxAtChar(AtName()); }
+  explicit kxAtCoded(const char* name) : Values(name) {}
+  kxAtClass AtBase() const override { return code; }
+  kxAtClass AtClass() const override { return code; }
+  kxAtData* Instance() const override { return new Self(this->AtName()); }
 };
 
-class kxAtUndef final : public kxAtChar {
+class kxAtChar : public kxAtCoded<kxAtChar, kxAtValues<char, kxArray<char>, false>, kxAtBytes> {
  public:
-  explicit kxAtUndef(const char* name) : kxAtChar(name) {}
-  kxAtClass AtClass() const override { return kxAtUndefined; }
-  kxAtData* Instance() const override { return new kxAtUndef(AtName()); }
+  using kxAtCoded::kxAtCoded;
 };
 
-class kxAtInt final : public kxAtValues<int, kxIntAry, false> {
+class kxAtInt : public kxAtCoded<kxAtInt, kxAtValues<int, kxIntAry, false>, kxAtInts> {
  public:
-  explicit kxAtInt(const char* name) : kxAtValues(name) {}
-  kxAtClass AtClass() const override { return kxAtInts; }
-  kxAtData* Instance() const override { return new kxAtInt(AtName()); }
+  using kxAtCoded::kxAtCoded;
 };
 
-class kxAtDouble final : public kxAtValues<double, kxDoubleAry, true> {
+class kxAtDouble : public kxAtCoded<kxAtDouble, kxAtValues<double, kxDoubleAry, true>, kxAtDoubles> {
  public:
-  explicit kxAtDouble(const char* name) : kxAtValues(name) {}
-  kxAtClass AtClass() const override { return kxAtDoubles; }
-  kxAtData* Instance() const override { return new kxAtDouble(AtName()); }
+  using kxAtCoded::kxAtCoded;
 };
 
-class kxAtVector : public kxAtValues<kxVector, kxArray<kxVector>, true> {
+class kxAtVector : public kxAtCoded<kxAtVector, kxAtValues<kxVector, kxArray<kxVector>, true>, kxAtVectors> {
  public:
-  explicit kxAtVector(const char* name) : kxAtValues(name) {}
-  kxAtClass AtClass() const override { return kxAtVectors; }
-  kxAtData* Instance() const override { return new kxAtVector(AtName()); }
+  using kxAtCoded::kxAtCoded;
 };
 
-class kxAtMatrix : public kxAtValues<kxMatrix, kxArray<kxMatrix>, false> {
+class kxAtMatrix
+    : public kxAtCoded<kxAtMatrix, kxAtValues<kxMatrix, kxArray<kxMatrix>, false>, kxAtMatrices> {
  public:
-  explicit kxAtMatrix(const char* name) : kxAtValues(name) {}
-  kxAtClass AtClass() const override { return kxAtMatrices; }
-  kxAtData* Instance() const override { return new kxAtMatrix(AtName()); }
+  using kxAtCoded::kxAtCoded;
 };
 
-// Points, directions and matrices that follow the transforms of their element. Setting or deleting one marks
-// the element as changed.
-class kxAtTrsPnt final : public kxAtVector {
+// The bytes of a value whose class was unknown when it was read.
+class kxAtUndef : public kxAtCoded<kxAtUndef, kxAtChar, kxAtUndefined> {
  public:
-  explicit kxAtTrsPnt(const char* name) : kxAtVector(name) {}
-  kxAtClass AtClass() const override { return kxAtTrsPoints; }
-  kxAtData* Instance() const override { return new kxAtTrsPnt(AtName()); }
-  kxAtData* UpdTrsShl(const kxMatrix& m, kxElem* element) const override;
+  using kxAtCoded::kxAtCoded;
+};
+
+// Values that follow the transforms of their element. Setting or deleting them marks the element as changed.
+template <class Self, class Values, kxAtClass code>
+class kxAtFollowing : public kxAtCoded<Self, Values, code> {
+ public:
+  using kxAtCoded<Self, Values, code>::kxAtCoded;
+  kxAtData* UpdTrsShl(const kxMatrix& m, kxElem*) const override {
+    if (this->AtSize() < 1) return nullptr;
+    auto* const moved = static_cast<Self*>(this->Copy());
+    for (int i = 0; i < moved->AtSize(); ++i) Self::Follow(moved->First()[i], m);
+    return moved;
+  }
+  void OnSetAttr(kxElem* element) const override { this->OnSetTrsAttr(element); }
+  void OnDelAttr(kxElem* element) const override { this->OnDelTrsAttr(element); }
+};
+
+class kxAtTrsPnt : public kxAtFollowing<kxAtTrsPnt, kxAtVector, kxAtTrsPoints> {
+ public:
+  using kxAtFollowing::kxAtFollowing;
+  static void Follow(kxVector& point, const kxMatrix& m) { point *= m; }
   void OnSetAttr(kxElem* element) const override;
   void OnDelAttr(kxElem* element) const override;
 };
 
-class kxAtTrsVec final : public kxAtVector {
+class kxAtTrsVec : public kxAtFollowing<kxAtTrsVec, kxAtVector, kxAtTrsVectors> {
  public:
-  explicit kxAtTrsVec(const char* name) : kxAtVector(name) {}
-  kxAtClass AtClass() const override { return kxAtTrsVectors; }
-  kxAtData* Instance() const override { return new kxAtTrsVec(AtName()); }
-  kxAtData* UpdTrsShl(const kxMatrix& m, kxElem* element) const override;
-  void OnSetAttr(kxElem* element) const override { OnSetTrsAttr(element); }
-  void OnDelAttr(kxElem* element) const override { OnDelTrsAttr(element); }
+  using kxAtFollowing::kxAtFollowing;
+  static void Follow(kxVector& direction, const kxMatrix& m) { direction %= m; }
 };
 
-class kxAtTrsMat final : public kxAtMatrix {
+class kxAtTrsMat : public kxAtFollowing<kxAtTrsMat, kxAtMatrix, kxAtTrsMatrices> {
  public:
-  explicit kxAtTrsMat(const char* name) : kxAtMatrix(name) {}
-  kxAtClass AtClass() const override { return kxAtTrsMatrices; }
-  kxAtData* Instance() const override { return new kxAtTrsMat(AtName()); }
-  kxAtData* UpdTrsShl(const kxMatrix& m, kxElem* element) const override;
-  void OnSetAttr(kxElem* element) const override { OnSetTrsAttr(element); }
-  void OnDelAttr(kxElem* element) const override { OnDelTrsAttr(element); }
+  using kxAtFollowing::kxAtFollowing;
+  static void Follow(kxMatrix& matrix, const kxMatrix& m) { matrix *= m; }
 };

@@ -1,22 +1,48 @@
 #include "element/kxAtHash.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 
 #include "element/kxAtData.h"
+#include "foundation/kxCommon.h"
 
 namespace {
 
-constexpr int fixedLength = 8;  // what tells fixed names apart
+kxAtData* const deleted = reinterpret_cast<kxAtData*>(~std::uintptr_t{0});
 
-kxAtData* Deleted() { return reinterpret_cast<kxAtData*>(~std::uintptr_t{0}); }
+// A name that is looked for.
+class Key {
+ public:
+  explicit Key(const char* name) : name_(name), isUser_(kxAtData::IsUser(name)) {
+    if (isUser_) return;
+    for (int i = 0; i < 8; ++i) kxAssert(name[i] != 0);
+    std::memcpy(words_, name, sizeof words_);
+  }
 
-bool IsSameName(const char* a, const char* b) {
-  if (kxAtData::IsUser(a)) return !std::strcmp(a, b);
-  if (std::memcmp(a, b, fixedLength)) return false;
-  kxAssert(!std::strcmp(a, b));
-  return true;
-}
+  bool Is(const char* other) const {
+    if (isUser_) return !std::strcmp(name_, other);
+    if (std::memcmp(words_, other, sizeof words_)) return false;  // every attribute's name has that much room
+    kxAssert(!std::strcmp(name_ + 8, other + 8));
+    return true;
+  }
+
+  unsigned Home(unsigned size) const {
+    if (!isUser_) return (((words_[0] % size) << 16) + words_[1]) % size;
+    // The name as one number to the base 256, reduced whenever it gets too long.
+    std::uint64_t number = 0;
+    for (const char* c = name_; *c; ++c) {
+      if (number >> 56) number %= size;
+      number = number << 8 | static_cast<unsigned char>(*c);
+    }
+    return static_cast<unsigned>(number % size);
+  }
+
+ private:
+  const char* name_;
+  bool isUser_;
+  std::uint32_t words_[2];
+};
 
 }  // namespace
 
@@ -32,69 +58,66 @@ void kxAtHash::DelList() { OpDelList(&memList); }
 kxAtHash::kxAtHash() : slots_(inline_) { SetCnt(inlineSlots); }
 
 kxAtHash::~kxAtHash() {
-  if (slots_ != inline_) kxInDestructor([this] { delete[] slots_; });
+  if (slots_ != inline_) delete[] slots_;
 }
 
-kxBool kxAtHash::HasTemp() const { return TstFlag(0x80) != 0; }
-
-int kxAtHash::KeyNum(const char* name, int size) const {
+int kxAtHash::KeyNum(const char* name, int size) {
   kxAssert(size >= inlineSlots);
-  if (kxAtData::IsUser(name)) {
-    int h = 0;
-    for (const char* c = name; *c; ++c) h = (h * 256 + static_cast<unsigned char>(*c)) % size;
-    return h;
-  }
-  std::uint32_t words[2];
-  std::memcpy(words, name, sizeof words);
-  const std::uint32_t n = static_cast<std::uint32_t>(size);
-  return static_cast<int>((((words[0] % n) << 16) + words[1]) % n);
+  return static_cast<int>(Key(name).Home(static_cast<unsigned>(size)));
 }
 
-// The slot with the attribute of a name; else null and, in free, the first slot that can take it.
-kxAtHash::Slot* kxAtHash::Find(const char* name, Slot** free) const {
-  const int capacity = Capacity();
-  kxAssert(capacity >= inlineSlots && count_ >= 0 && count_ < capacity && deleted_ >= 0);
-  kxAssert(kxAtData::IsUser(name) || std::strlen(name) >= fixedLength);
-  *free = nullptr;
-  int i = KeyNum(name, capacity);
-  for (int probes = 0; probes < capacity; ++probes) {
+// Finds the slot of a name or, when it is absent, the one that a new attribute would take.
+kxAtHash::Slot* kxAtHash::Locate(const char* name, bool* found) const {
+  const int capacity = CheckedCapacity();
+  const Key key(name);
+  Slot* free = nullptr;
+  // Most tables have seven slots, and dividing by a constant is fast.
+  int i = static_cast<int>(capacity == inlineSlots ? key.Home(inlineSlots) : key.Home(capacity));
+  for (int n = 0; n < capacity; ++n) {
     Slot& slot = slots_[i];
-    if (kxIsObject<kxAtData>(slot)) {
-      if (IsSameName(name, slot->AtName())) return &slot;
-    } else {
-      if (!*free) *free = &slot;
-      if (!slot) return nullptr;
+    if (!slot) {
+      *found = false;
+      return free ? free : &slot;
+    }
+    if (slot == deleted) {
+      if (!free) free = &slot;
+    } else if (key.Is(slot->AtName())) {
+      *found = true;
+      return &slot;
     }
     if (++i == capacity) i = 0;
   }
   kxErrOverflow().Throw(__FILE__, __LINE__);
 }
 
+int kxAtHash::CheckedCapacity() const {
+  const int capacity = static_cast<int>(GetCnt());
+  kxAssert(capacity >= inlineSlots && count_ >= 0 && count_ < capacity && deleted_ >= 0);
+  return capacity;
+}
+
 kxPtr<kxAtData> kxAtHash::Search(const char* name) const {
-  Slot* free;
-  const Slot* const slot = Find(name, &free);
-  return slot ? *slot : Slot();
+  bool found;
+  const Slot* const slot = Locate(name, &found);
+  return found ? *slot : nullptr;
 }
 
 kxPtr<kxAtData> kxAtHash::Insert(const kxPtr<kxAtData>& attribute) {
   kxAssert(kxIsObject<kxAtData>(attribute));
-  Slot* free;
-  if (Slot* const slot = Find(attribute->AtName(), &free)) {
-    Slot former = *slot;
-    *slot = attribute;
-    return former;
-  }
-  const bool wasDeleted = *free != nullptr;
-  *free = attribute;
+  bool found;
+  Slot* const slot = Locate(attribute->AtName(), &found);
+  if (found) return std::exchange(*slot, attribute);
+  const bool wasEmpty = !*slot;
+  *slot = attribute;
   ++count_;
-  if (wasDeleted) {
+  if (!wasEmpty) {
     --deleted_;
     return nullptr;
   }
   try {
     Rehash();
   } catch (...) {
-    *free = nullptr;
+    *slot = nullptr;
     --count_;
     throw;
   }
@@ -102,49 +125,48 @@ kxPtr<kxAtData> kxAtHash::Insert(const kxPtr<kxAtData>& attribute) {
 }
 
 kxPtr<kxAtData> kxAtHash::Remove(const char* name) {
-  Slot* free;
-  Slot* const slot = Find(name, &free);
-  if (!slot) return nullptr;
-  Slot removed = *slot;
-  *slot = Deleted();
+  bool found;
+  Slot* const slot = Locate(name, &found);
+  if (!found) return nullptr;
+  const kxPtr<kxAtData> removed = std::exchange(*slot, Slot(deleted));
   --count_;
   ++deleted_;
   try {
     Rehash();
-  } catch (const NIMResourceError&) {  // the old slots serve as well
+  } catch (const NIMResourceError&) {
+    // The table stays large.
   }
   return removed;
 }
 
 kxArray<kxPtr<kxAtData>> kxAtHash::GetAll() const {
+  const int capacity = CheckedCapacity();
   kxArray<Slot> all(count_);
-  int n = 0;
-  for (int i = 0; i < Capacity(); ++i)
-    if (kxIsObject<kxAtData>(slots_[i])) all[n++] = slots_[i];
-  kxAssert(n == count_);
+  std::copy_if(slots_, slots_ + capacity, all.Data(),
+               [](const Slot& slot) { return kxIsObject<kxAtData>(slot); });
   return all;
 }
 
-// Full tables, deleted slots counted, and tables that are nearly empty get the size for three slots an entry.
 kxBool kxAtHash::Rehash() {
-  const int capacity = Capacity();
+  const int capacity = CheckedCapacity();
+  const bool full = (count_ + deleted_) * 3 >= capacity * 2;
+  if (!full && count_ * 6 >= capacity) return kxFalse;
   const int size = std::max(kxCommon::AlcSize(3 * count_) - 1, inlineSlots);
-  const bool isFull = (count_ + deleted_) * 3 >= capacity * 2;
-  if (isFull ? size == capacity && deleted_ == 0 : count_ * 6 >= capacity || size == capacity) return kxFalse;
+  if (size == capacity && !(full && deleted_)) return kxFalse;
 
-  Slot few[inlineSlots];
-  Slot* const fresh = size > inlineSlots ? new (std::nothrow) Slot[size] : few;
-  if (!fresh) kxErrNoMemory().Throw(__FILE__, __LINE__);
-  for (int i = 0; i < capacity; ++i) {
-    if (!kxIsObject<kxAtData>(slots_[i])) continue;
-    int at = KeyNum(slots_[i]->AtName(), size);
-    while (fresh[at]) at = at + 1 == size ? 0 : at + 1;
-    fresh[at] = std::move(slots_[i]);
-  }
+  const kxArray<Slot> all = GetAll();
+  Slot* const slots = size > inlineSlots ? new (std::nothrow) Slot[size] : inline_;
+  if (!slots) kxErrNoMemory().Throw(__FILE__, __LINE__);
   if (slots_ != inline_) delete[] slots_;
-  if (fresh == few) std::move(few, few + inlineSlots, inline_);
-  slots_ = fresh == few ? inline_ : fresh;
+  std::fill_n(inline_, inlineSlots, Slot());
+  slots_ = slots;
   SetCnt(static_cast<unsigned>(size));
   deleted_ = 0;
+  for (const Slot& attribute : all) {
+    bool found;
+    Slot* const slot = Locate(attribute->AtName(), &found);
+    kxAssert(!found);
+    *slot = attribute;
+  }
   return kxTrue;
 }

@@ -26,7 +26,7 @@ class kxAtHash : public kxMemory {
   ~kxAtHash() override;
 
   int AtNum() const { return count_; }
-  kxBool HasTemp() const;
+  kxBool HasTemp() const { return TstFlag(0x80) != 0; }
   void SetTemp() { SetBit(); }
   void ClrTemp() { ClrBit(); }
 
@@ -40,9 +40,9 @@ class kxAtHash : public kxMemory {
   using Slot = kxPtr<kxAtData>;
   static constexpr int inlineSlots = 7;
 
-  int KeyNum(const char* name, int size) const;
-  Slot* Find(const char* name, Slot** free) const;
-  int Capacity() const { return static_cast<int>(GetCnt()); }
+  static int KeyNum(const char* name, int size);
+  int CheckedCapacity() const;
+  Slot* Locate(const char* name, bool* found) const;
 
   Slot* slots_;
   std::int32_t count_ = 0;

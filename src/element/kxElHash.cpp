@@ -1,10 +1,29 @@
 #include "element/kxElHash.h"
 
+#include <algorithm>
+#include <climits>
+#include <memory>
 #include <new>
+
+#include "foundation/kxCommon.h"
 
 namespace {
 
-kxElem* const deletedMark = reinterpret_cast<kxElem*>(~std::uintptr_t{0});
+kxElem* const deleted = reinterpret_cast<kxElem*>(~std::uintptr_t{0});
+
+std::uint32_t Key(kxElType type, int id) {
+  return (static_cast<std::uint32_t>(id) << 6 | static_cast<std::uint32_t>(type)) << 2;
+}
+
+// The distance between the slots that are tried for a key, 1 to 8. It has no factor in common with the size,
+// so that every slot gets its turn.
+unsigned Stride(unsigned home, unsigned size) {
+  const unsigned stride = 8 - home % 8;
+  if (stride % 3 == 0 && size % 3 == 0) return stride == 3 ? 1 : 4;
+  if (stride == 5 && size % 5 == 0) return 2;
+  if (stride == 7 && size % 7 == 0) return 8;
+  return stride;
+}
 
 }  // namespace
 
@@ -17,92 +36,116 @@ void* kxElHash::operator new(std::size_t size) {
 void kxElHash::operator delete(void* block, std::size_t) { OpDelete(block, &memList); }
 void kxElHash::DelList() { OpDelList(&memList); }
 
-// The slots that a key can be in, one after the other: every slot once, since the step has no common factor
-// with the size, which is odd.
+int kxElHash::KeyNum(kxElType type, int id, int size) {
+  kxAssert(size >= inlineSize);
+  return static_cast<int>(Key(type, id) % static_cast<unsigned>(size));
+}
+
+// Longer columns than needed keep the rows of a big table from competing for the same lines of the cache.
+kxElHash::Table::Table(Slot* slots, int size)
+    : slots(slots),
+      size(size),
+      column((size + 1) / 256 + (size > inlineSize ? 4 : 0)),
+      reciprocal(~std::uint64_t{0} / size + 1) {}
+
+template <class Visit>
+void kxElHash::Table::ForEach(Visit visit) const {
+  for (int i = 0; i < size; ++i) {
+    const Slot& slot = (*this)[i];
+    if (kxIsObject(slot.element)) visit(slot);
+  }
+}
+
+// Walks the slots in which the element of a key may be.
 class kxElHash::Probe {
  public:
-  Probe(int key, int size) : at_(key), step_(8 - key % 8), left_(size), size_(size) {
-    if (step_ == 3 && size % 3 == 0) step_ = 1;
-    if (step_ == 6 && size % 3 == 0) step_ = 4;
-    if (step_ == 5 && size % 5 == 0) step_ = 2;
-    if (step_ == 7 && size % 7 == 0) step_ = 8;
+  Probe(const Table& table, kxElType type, int id) : table_(table) {
+    kxAssert(type >= 0 && type < 64);
+    // Key % size, by two multiplications.
+    const std::uint64_t fraction = table.reciprocal * Key(type, id);
+    __extension__ using Wide = unsigned __int128;
+    slot_ = static_cast<unsigned>(Wide{fraction} * static_cast<unsigned>(table.size) >> 64);
   }
-  int At() const { return at_; }
-  void Next() {
-    if (--left_ == 0) kxErrOverflow().Throw(__FILE__, __LINE__);
-    at_ += step_;
-    if (at_ >= size_) at_ -= size_;
+
+  Slot& operator*() const { return table_[slot_]; }
+  void operator++() {
+    const auto size = static_cast<unsigned>(table_.size);
+    if (!stride_) stride_ = Stride(slot_, size);
+    if (++tried_ == size) kxErrOverflow().Throw(__FILE__, __LINE__);
+    slot_ += stride_;
+    if (slot_ >= size) slot_ -= size;
   }
 
  private:
-  int at_;
-  int step_;
-  int left_;
-  int size_;
+  const Table& table_;
+  unsigned slot_;
+  unsigned stride_ = 0;
+  unsigned tried_ = 0;
 };
 
-kxElHash::kxElHash() : inline_{} {}
+kxElHash::kxElHash() : table_(inline_, inlineSize) {}
 
 kxElHash::~kxElHash() {
-  if (table_ != inline_) delete[] table_;
+  if (table_.slots != inline_) delete[] table_.slots;
 }
 
-int kxElHash::KeyNum(kxElType type, int id, int size) {
-  kxAssert(size >= inlineSize);
-  return static_cast<int>((((static_cast<std::uint32_t>(id) << 6) | static_cast<std::uint32_t>(type)) << 2) %
-                          static_cast<std::uint32_t>(size));
+void kxElHash::Check() const {
+  kxAssert(table_.size >= inlineSize && used_ >= 0 && used_ < table_.size && deleted_ >= 0);
 }
 
-void kxElHash::CheckTable() const {
-  kxAssert(size_ >= inlineSize && used_ >= 0 && used_ < size_ && deleted_ >= 0);
+kxElHash* kxElHash::Instance() const {
+  kxAssert(false);
+  return nullptr;
 }
-
-kxElHash* kxElHash::Instance() const { kxErrAssert().Throw(__FILE__, __LINE__); }
 
 kxArray<kxElem*> kxElHash::Search(kxElType type) const {
-  CheckTable();
-  kxArray<kxElem*> found;
-  for (int i = 0; i < size_; ++i)
-    if (kxIsObject(table_[i]) && table_[i]->ElType() == type) found.Insert(table_[i], -1);
+  Check();
+  kxArray<kxElem*> found(used_);
+  int n = 0;
+  table_.ForEach([&](const Slot& slot) {
+    if (slot.type == type) found[n++] = slot.element;
+  });
+  found.Resize(n);
   return found;
 }
 
 kxElem* kxElHash::Search(kxElType type, int id) const {
-  CheckTable();
-  for (Probe probe(KeyNum(type, id, size_), size_);; probe.Next()) {
-    kxElem* const element = table_[probe.At()];
-    if (!element) return nullptr;
-    if (element != deletedMark && element->ElID() == id && element->ElType() == type) return element;
+  Check();
+  for (Probe at(table_, type, id);; ++at) {
+    const Slot& slot = *at;
+    if (!slot.element) return nullptr;
+    if (slot.id == id && slot.type == type) return slot.element;
   }
 }
 
-// The slot that holds the element, else the first that can take it.
-kxElem** kxElHash::Find(kxElem* element) const {
-  CheckTable();
+kxElHash::Slot* kxElHash::FreeSlot(kxElem* element) const {
+  Check();
   kxAssert(kxIsObject(element));
-  kxElem** free = nullptr;
-  for (Probe probe(KeyNum(element->ElType(), element->ElID(), size_), size_);; probe.Next()) {
-    kxElem*& slot = table_[probe.At()];
-    if (slot == element) return &slot;
-    if (slot == deletedMark && !free) free = &slot;
-    if (!slot) return free ? free : &slot;
+  Slot* reusable = nullptr;
+  for (Probe at(table_, element->ElType(), element->ElID());; ++at) {
+    Slot& slot = *at;
+    if (!slot.element) return reusable ? reusable : &slot;
+    if (slot.element == element) return nullptr;
+    if (slot.element == deleted && !reusable) reusable = &slot;
   }
+}
+
+void kxElHash::Fill(Slot* slot, kxElem* element) {
+  if (slot->element) --deleted_;
+  ++used_;
+  *slot = {element, element->ElID(), element->ElType()};
 }
 
 kxBool kxElHash::Insert(kxElem* element) {
-  kxElem** const slot = Find(element);
-  if (*slot == element) return kxFalse;
-  const bool wasDeleted = *slot == deletedMark;
-  *slot = element;
-  ++used_;
-  if (wasDeleted) {
-    --deleted_;
-    return kxTrue;
-  }
+  Slot* const slot = FreeSlot(element);
+  if (!slot) return kxFalse;
+  const bool wasEmpty = !slot->element;
+  Fill(slot, element);
+  if (!wasEmpty) return kxTrue;
   try {
     Rehash(kxFalse, nullptr, nullptr, 0);
   } catch (...) {
-    *slot = nullptr;
+    *slot = {};
     --used_;
     throw;
   }
@@ -110,70 +153,101 @@ kxBool kxElHash::Insert(kxElem* element) {
 }
 
 void kxElHash::Append(kxElem* element) {
-  if (used_ + deleted_ + 2 >= size_) Rehash(kxFalse, nullptr, nullptr, 1);
-  kxElem** const slot = Find(element);
-  kxAssert(*slot != element);
-  if (*slot == deletedMark) --deleted_;
-  *slot = element;
-  ++used_;
+  Slot* slot = FreeSlot(element);
+  kxAssert(slot != nullptr);
+  if (!slot->element && used_ + deleted_ + 1 >= table_.size) {  // the last empty slot ends every search
+    Rehash(kxFalse, nullptr, nullptr, 1);
+    slot = FreeSlot(element);
+  }
+  Fill(slot, element);
 }
 
 kxBool kxElHash::Remove(kxElem* element) {
-  kxElem** const slot = Find(element);
-  if (*slot != element) return kxFalse;
-  *slot = deletedMark;
-  --used_;
-  ++deleted_;
-  try {
-    Rehash(kxFalse, nullptr, nullptr, 0);
-  } catch (const NIMResourceError&) {  // the old table serves as well
+  Check();
+  kxAssert(kxIsObject(element));
+  for (Probe at(table_, element->ElType(), element->ElID());; ++at) {
+    Slot& slot = *at;
+    if (!slot.element) return kxFalse;
+    if (slot.element != element) continue;
+    slot = {deleted, 0, -1};
+    --used_;
+    ++deleted_;
+    try {
+      Rehash(kxFalse, nullptr, nullptr, 0);
+    } catch (const NIMResourceError&) {
+      // The table stays large.
+    }
+    return kxTrue;
   }
-  return kxTrue;
+}
+
+// The size to rebuild the table at; 0 while its load is between 1/6 and 2/3. Deleted slots count as load when
+// it is too high, and a rebuild at the same size purges them.
+int kxElHash::WantedSize(int extra) const {
+  const std::int64_t wanted = std::int64_t{used_} + extra;
+  const std::int64_t size = table_.size;
+  const bool full = (deleted_ + wanted) * 3 >= size * 2;
+  if (!full && wanted * 6 >= size) return 0;
+  if (wanted * 3 > INT_MAX) kxErrNoMemory().Throw(__FILE__, __LINE__);
+  const int fit = std::max(kxCommon::AlcSize(static_cast<int>(wanted * 3)) - 1, inlineSize);
+  return fit != size || (full && deleted_) ? fit : 0;
 }
 
 kxBool kxElHash::Rehash(kxBool clearTemp, int* maxGeom, int* maxTopo, int extra) {
-  CheckTable();
+  Check();
   kxAssert(!maxGeom == !maxTopo && extra >= 0);
+  const int size = WantedSize(extra);
   if (maxGeom) {
     std::fill_n(maxGeom, 16, 0);
     std::fill_n(maxTopo, 16, 0);
-    for (int i = 0; i < size_; ++i) {
-      kxElem* const element = table_[i];
-      if (!kxIsObject(element)) continue;
-      const kxElType type = element->ElType();
-      kxAssert((type & 0x30) == 0x10 || (type & 0x30) == 0x20);
-      int& max = ((type & 0x30) == 0x10 ? maxGeom : maxTopo)[type & 15];
-      max = std::max(max, element->ElID());
-      if (clearTemp) element->ClrAttr(kxAtAll, kxAtTempOnly);
-    }
+    table_.ForEach([&](const Slot& slot) {
+      const int family = slot.type & 0x30;
+      kxAssert(family == 0x10 || family == 0x20);
+      int& max = (family == 0x10 ? maxGeom : maxTopo)[slot.type & 15];
+      max = std::max(max, slot.id);
+      if (clearTemp) slot.element->ClrAttr(kxAtAll, kxAtTempOnly);
+    });
   }
-
-  const std::int64_t wanted = std::int64_t{used_} + extra;
-  const bool isFull = (deleted_ + wanted) * 3 >= std::int64_t{size_} * 2;
-  if (!isFull && wanted * 6 >= size_) return kxFalse;
-  if (wanted > INT32_MAX / 4) kxErrOverflow().Throw(__FILE__, __LINE__);
-  const int size = std::max(kxCommon::AlcSize(static_cast<int>(3 * wanted)) - 1, inlineSize);
-  if (size == size_ && (!isFull || deleted_ == 0)) return kxFalse;
-
-  kxElem** const fresh = new (std::nothrow) kxElem*[size]();
-  if (!fresh) kxErrNoMemory().Throw(__FILE__, __LINE__);
-  for (int i = 0; i < size_; ++i) {
-    if (!kxIsObject(table_[i])) continue;
-    Probe probe(KeyNum(table_[i]->ElType(), table_[i]->ElID(), size), size);
-    while (fresh[probe.At()]) probe.Next();
-    fresh[probe.At()] = table_[i];
-  }
-  if (table_ != inline_) delete[] table_;
-  if (size == inlineSize) {
-    std::copy_n(fresh, size, inline_);
-    delete[] fresh;
-  }
-  table_ = size == inlineSize ? inline_ : fresh;
-  size_ = size;
-  deleted_ = 0;
+  if (!size) return kxFalse;
+  Rebuild(size);
   return kxTrue;
 }
 
-kxArray<kxElem*> kxElHashStub::Search(kxElType) const { kxErrAssert().Throw(__FILE__, __LINE__); }
-kxElem* kxElHashStub::Search(kxElType, int) const { kxErrAssert().Throw(__FILE__, __LINE__); }
-kxBool kxElHashStub::Rehash(kxBool, int*, int*, int) { kxErrAssert().Throw(__FILE__, __LINE__); }
+void kxElHash::Rebuild(int size) {
+  Table next(nullptr, size);
+  const std::size_t room = std::size_t{256} * next.column;
+  std::unique_ptr<Slot[]> slots(new (std::nothrow) Slot[room]());
+  if (!slots) kxErrNoMemory().Throw(__FILE__, __LINE__);
+  next.slots = slots.get();
+  int moved = 0;
+  table_.ForEach([&](const Slot& slot) {
+    Probe at(next, static_cast<kxElType>(slot.type), slot.id);
+    while ((*at).element) ++at;
+    *at = slot;
+    ++moved;
+  });
+  kxAssert(moved == used_);
+
+  if (table_.slots != inline_) delete[] table_.slots;
+  if (size == inlineSize) {
+    std::copy_n(next.slots, room, inline_);
+    next.slots = inline_;
+  } else {
+    slots.release();
+  }
+  table_ = next;
+  deleted_ = 0;
+}
+
+kxArray<kxElem*> kxElHashStub::Search(kxElType) const {
+  kxAssert(false);
+  return {};
+}
+kxElem* kxElHashStub::Search(kxElType, int) const {
+  kxAssert(false);
+  return nullptr;
+}
+kxBool kxElHashStub::Rehash(kxBool, int*, int*, int) {
+  kxAssert(false);
+  return kxFalse;
+}

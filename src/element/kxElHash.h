@@ -39,16 +39,38 @@ class kxElHash : public kxMemory {
 
  private:
   static constexpr int inlineSize = 4095;
+
+  struct Slot {
+    kxElem* element;  // null: empty; all ones: deleted
+    std::int32_t id;
+    std::int32_t type;
+  };
+
+  // 256 · n - 1 slots. The slots of successive IDs are 256 apart, so the table is stored by columns, as a
+  // matrix of 256 columns: what is created together is found together in memory.
+  struct Table {
+    Table(Slot* slots, int size);
+    Slot& operator[](unsigned i) const { return slots[std::size_t{i % 256} * column + i / 256]; }
+    template <class Visit>
+    void ForEach(Visit visit) const;  // element, in slot order
+
+    Slot* slots;
+    std::int32_t size;
+    std::uint32_t column;      // length of a column in memory
+    std::uint64_t reciprocal;  // of the size, for fast remainders
+  };
   class Probe;
 
-  void CheckTable() const;
-  kxElem** Find(kxElem* element) const;
+  void Check() const;
+  Slot* FreeSlot(kxElem* element) const;  // null when the element is there already
+  void Fill(Slot* slot, kxElem* element);
+  int WantedSize(int extra) const;
+  void Rebuild(int size);
 
-  std::int32_t size_ = inlineSize;
-  kxElem** table_ = inline_;
+  Table table_;
   std::int32_t used_ = 0;
   std::int32_t deleted_ = 0;
-  kxElem* inline_[inlineSize];
+  Slot inline_[inlineSize + 1] = {};
 
   static kxMemList memList;
 };

@@ -127,7 +127,6 @@ class kxElem : public kxMemory {
 
  private:
   bool IsRouted(kxAtType type, const char* name) const;
-  kxArray<kxPtr<kxAtData>> Selected(kxAtType type) const;  // a list that stays while the table changes
   kxPtr<kxAtData> TakeAttr(const char* name);  // out of the table, which goes with its last attribute
   kxPtr<kxAtData> StoreAttr(const kxPtr<kxAtData>& value);
 
