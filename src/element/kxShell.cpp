@@ -43,54 +43,37 @@ kxStat Accept(const int (&kinds)[3], int setType, int kind) {
   return setType >= 0 && setType < 3 && (kinds[setType] >> kind & 1) ? kxStatOk : kxStatIncomplete;
 }
 
+// A member joins and leaves a ring of its shell; both mark the shell as changed. One that isn't ready to die
+// raises, but leaves first, so that nothing leads to it any more.
+template <class T>
+void Join(kxShell* shell, T* kxShell::*head, T* member) {
+  kxAssert(shell != nullptr);
+  kxRing::Insert(shell->*head, member);
+  member->SetWork(kx_World->MdfWork());
+  shell->SetWork(kx_World->MdfWork());
+}
+template <class T>
+void Leave(kxShell* shell, T* kxShell::*head, T* member, bool isReady) {
+  const bool isLinked = shell && kxRing::IsLinked(member);
+  if (isLinked) {
+    kxRing::Remove(shell->*head, member);
+    shell->SetWork(kx_World->MdfWork());
+  }
+  kxInDestructor([&] { kxAssert(isLinked && isReady); });
+}
+
 }  // namespace
 
-// Links and unlinking. A destructor unlinks first, so that a refused death leaves no dangling link.
-
 kxVertex::kxVertex(kxShell* shell) : kxTpElem(kxElVertex), shell_(shell) {
-  kxAssert(shell != nullptr);
-  kxRing::Insert(shell->topVertex_, this);
-  SetWork(kx_World->MdfWork());
-  shell->SetWork(kx_World->MdfWork());
+  Join(shell, &kxShell::topVertex_, this);
 }
-kxVertex::~kxVertex() {
-  const bool isLinked = shell_ && kxRing::IsLinked(this);
-  if (isLinked) {
-    kxRing::Remove(shell_->topVertex_, this);
-    shell_->SetWork(kx_World->MdfWork());
-  }
-  kxInDestructor([&] { kxAssert(isLinked && !point_); });
-}
+kxVertex::~kxVertex() { Leave(shell_, &kxShell::topVertex_, this, !point_); }
 
-kxEdge::kxEdge(kxShell* shell) : kxTpElem(kxElEdge), shell_(shell) {
-  kxAssert(shell != nullptr);
-  kxRing::Insert(shell->topEdge_, this);
-  SetWork(kx_World->MdfWork());
-  shell->SetWork(kx_World->MdfWork());
-}
-kxEdge::~kxEdge() {
-  const bool isLinked = shell_ && kxRing::IsLinked(this);
-  if (isLinked) {
-    kxRing::Remove(shell_->topEdge_, this);
-    shell_->SetWork(kx_World->MdfWork());
-  }
-  kxInDestructor([&] { kxAssert(isLinked && !curve_); });
-}
+kxEdge::kxEdge(kxShell* shell) : kxTpElem(kxElEdge), shell_(shell) { Join(shell, &kxShell::topEdge_, this); }
+kxEdge::~kxEdge() { Leave(shell_, &kxShell::topEdge_, this, !curve_); }
 
-kxFace::kxFace(kxShell* shell) : kxTpElem(kxElFace), shell_(shell) {
-  kxAssert(shell != nullptr);
-  kxRing::Insert(shell->topFace_, this);
-  SetWork(kx_World->MdfWork());
-  shell->SetWork(kx_World->MdfWork());
-}
-kxFace::~kxFace() {
-  const bool isLinked = shell_ && kxRing::IsLinked(this);
-  if (isLinked) {
-    kxRing::Remove(shell_->topFace_, this);
-    shell_->SetWork(kx_World->MdfWork());
-  }
-  kxInDestructor([&] { kxAssert(isLinked && !surface_ && !top_); });
-}
+kxFace::kxFace(kxShell* shell) : kxTpElem(kxElFace), shell_(shell) { Join(shell, &kxShell::topFace_, this); }
+kxFace::~kxFace() { Leave(shell_, &kxShell::topFace_, this, !surface_ && !top_); }
 
 kxLoop::kxLoop(kxFace* face) : kxTpElem(kxElLoop) { AddFc(face); }
 kxLoop::~kxLoop() {

@@ -11,9 +11,10 @@
 // Lives for one test. What the errors trace is left out of the test's output.
 class WorldTest : public testing::Test {
  protected:
-  WorldTest() : trace_(NIMPGXOutput::Redirect(nullptr)) {
+  explicit WorldTest(kxGeom* geom = new kxGeom1, kxTopo* topo = new kxTopo1)
+      : trace_(NIMPGXOutput::Redirect(nullptr)) {
     EXPECT_EQ(kxWorld::NewWld(nullptr), kxStatOk);
-    EXPECT_EQ(kx_World->InitWld(new kxGeom1, new kxTopo1), kxStatOk);
+    EXPECT_EQ(kx_World->InitWld(geom, topo), kxStatOk);
   }
   ~WorldTest() override {
     EXPECT_EQ(kx_World->TermWld(), kxStatOk);
