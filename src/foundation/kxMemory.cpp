@@ -104,6 +104,8 @@ kxMemory::NewHandler kxMemory::SetNewHandler(NewHandler handler) noexcept {
   return previous;
 }
 
+void kxMemory::GlobalDelete(void* block) noexcept { ::operator delete(block); }
+
 void* kxMemory::GlobalNew(std::size_t size) {
   void* block = ::operator new(size, std::nothrow);
   if (!block) RaiseNoMemory();

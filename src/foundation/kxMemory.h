@@ -106,7 +106,7 @@ class kxMemory {
   static void OpDeleteBySize(void* block, std::size_t size, kxMemList (&lists)[count]) {
     if (size == 0) return;
     const std::size_t index = (size - 1) / 4;
-    index < count ? OpDelete(block, &lists[index]) : ::operator delete(block);
+    index < count ? OpDelete(block, &lists[index]) : GlobalDelete(block);
   }
   template <std::size_t count>
   static void OpDelListBySize(kxMemList (&lists)[count]) {
@@ -114,6 +114,7 @@ class kxMemory {
   }
 
   static void* GlobalNew(std::size_t size);  // from the global allocator; raises kxErrNoMemory
+  static void GlobalDelete(void* block) noexcept;
 
  private:
   static constexpr std::uint32_t countMask = 0x7FFFFF;
