@@ -2,21 +2,6 @@
 #include "curve/kxCvSeq.h"
 #include "surface/kxSfSet.h"
 
-void kxBasic0::EraseGrp(kxGroup*) { kxNoModule(); }
-void kxBasic0::EraseShl(kxShell*) { kxNoModule(); }
-void kxBasic0::EraseSf(kxSurface*) { kxNoModule(); }
-void kxBasic0::EraseCv(kxCurve*) { kxNoModule(); }
-void kxBasic0::ErasePt(kxPoint*) { kxNoModule(); }
-void kxBasic0::MvShl(kxShell*, const kxVector&) { kxNoModule(); }
-void kxBasic0::RotShl(kxShell*, const kxVector&, const kxVector&, double) { kxNoModule(); }
-void kxBasic0::SclShl(kxShell*, const kxVector&, double) { kxNoModule(); }
-void kxBasic0::MirShl(kxShell*, const kxVector&, const kxVector&) { kxNoModule(); }
-void kxBasic0::NegShl(kxShell*) { kxNoModule(); }
-void kxBasic0::TrsShl(kxShell*, const kxMatrix&) { kxNoModule(); }
-kxShell* kxBasic0::SepShl(kxFace*) { kxNoModule(); }
-void kxBasic0::MrgShl(kxShell*, kxFace*) { kxNoModule(); }
-kxShell* kxBasic0::CpyShl(kxShell*) { kxNoModule(); }
-void kxBasic0::UniShl(kxShell*, kxShell*) { kxNoModule(); }
 kxModel* kxBasic0::CpyMdl(kxModel*, const kxArray<kxShell*>*) { kxNoModule(); }
 void kxBasic0::NumMdl(kxModel*, int, int, int, int, int, int) { kxNoModule(); }
 kxArray<kxCvSeq*> kxBasic0::GenShl(const kxPolyln&, kxCsType, kxArray<kxPoint*>*, kxModel*) { kxNoModule(); }

@@ -22,6 +22,7 @@ struct kxEdit {
   struct Mark;
   struct Group;
   struct Shell;
+  struct Copy;
   struct Model;
   struct Polygon;
   struct Attr;
