@@ -18,8 +18,7 @@ void kxGmData::ChkData(kxElType handle) const {
   kxCheck((ElID() != 0) == (first_ != nullptr));
   if (!first_) return;
   const kxModel* model = first_->PrMdl();
-  kxCheck(first_->ElType() == handle && model);
-  kxCheck(ElID() > 0 && ElID() <= model->MaxID(ElType()) && model->FindElem(ElID(), ElType()) == this);
+  kxCheck(first_->ElType() == handle && model && model->Has(this));
 }
 
 kxGmOwned::~kxGmOwned() {
@@ -112,12 +111,12 @@ kxStat kxGmHandle<Self, Data>::ChkHandle(kxElType carrier, const kxGmElem* (*car
     kxCheck(IsFree() && !next_ && !prev_ && !TstFlag(autoBit));
     return kxStatOk;
   }
-  kxCheck(ElID() > 0 && owner_);
+  kxCheck(owner_ != nullptr);
   const bool isCarried = TstFlag(carriedBit);
   kxCheck(owner_->ElType() == (isCarried ? carrier : kxElModel));
   kxCheck(!isCarried || carried(owner_) == this);
   const kxModel* model = owner_->PrMdl();
-  kxCheck(model && ElID() <= model->MaxID(ElType()) && model->FindElem(ElID(), ElType()) == this);
+  kxCheck(model && model->Has(this));
   const kxStat stat = isCarried ? kxStatOk : kxStatIncomplete;
 
   if (!data_ || TstFlag(autoBit)) {

@@ -30,8 +30,7 @@ kxGmSet* kxGmSet::Walk(kxShell* (kxShell::*step)() const) const {
 
 kxStat kxGmSet::IsValid() const {
   const kxModel* model = PrMdl();
-  kxCheck(model && ElID() > 0 && ElID() <= model->MaxID(ElType()));
-  kxCheck(model->FindElem(ElID(), ElType()) == this);
+  kxCheck(model && model->Has(this));
   kxCheck(owner_->ElType() == (IsCarried() ? kxElShell : kxElModel));
   if (!IsCarried()) return kxStatIncomplete;
   kxCheck(Shl()->ShlGm() == this);
