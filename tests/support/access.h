@@ -14,6 +14,7 @@ struct kxTestAccess {
   struct Element;
   struct Geometry;
   struct History;
+  struct Logger;
 
   // Constructors and destructors are protected.
   template <class T, class... Args>
@@ -26,6 +27,7 @@ struct kxTestAccess {
   }
 
   static void SetID(kxElem* element, int id) { element->SetID(id); }
+  static int& MaxID(kxModel* model, kxElType type) { return model->MaxID_(type); }
   // Gives an element the next ID of its type in a model, and enters it in the model's index.
   template <class T>
   static T* Register(kxModel* model, T* element) {

@@ -1,0 +1,49 @@
+// The loggers of a history.
+#include "history/kxHistory.h"
+
+namespace {
+
+// Elements are logged by type and ID, except the model: the replay finds it without.
+template <class... Rest>
+void AdjustElem(int& id, const kxElType& type, const Rest&...) {
+  kxAssert(type != kxElWorld && type != kxElNode && type != kxElHistory);
+  if (type == kxElModel) id = 0;
+}
+void AdjustElem(const auto&...) {}
+
+}  // namespace
+
+kxOpList* kxHistory::Log() const {
+  if (HstStat() == kxHstClosed) kxErrHstClosed().Throw(__FILE__, __LINE__);
+  if (HstStat() == kxHstLocked) {
+    if (hasFailed_) kxErrHstLocked().Throw(__FILE__, __LINE__);
+    return nullptr;
+  }
+  kxAssert(current_ != nullptr);
+  current_->records_.Reserve();
+  return &current_->records_;
+}
+
+bool kxHistory::Ready() {
+  if (!Log()) return false;
+  kxOpData::Reserve();
+  return true;
+}
+
+void kxHistory::Remember(const kxOpMemo& memo) {
+  const kxOpList* const log = Log();
+  if (!log) return;
+  kxAssert(log->Size() > 0);
+  kxOpData* const record = (*log)[log->Size() - 1];
+  kxAssert(kxOpHasMemo(record->OpType(kxFalse)));
+  static_cast<kxOpMemoData*>(record)->SetMemo(memo);
+}
+
+#define KX_OPERATION(Name, code, undo, merges, ...)     \
+  void kxHistory::H##Name(KX_PARAMS(__VA_ARGS__)) {     \
+    if (kxOpList* log = Log()) {                        \
+      AdjustElem(KX_NAMES(__VA_ARGS__));                \
+      log->Add(new kxOpL##Name(KX_NAMES(__VA_ARGS__))); \
+    }                                                   \
+  }
+#include "history/kxOpTable.h"
