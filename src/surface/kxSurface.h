@@ -174,6 +174,7 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   }
   kxBool intplSurf(kxBool tolerate) const;  // builds the data of an Auto surface without data
   void ifreeSurf() const;
+  int CountGuard(int change) const;  // the number of guards after the change
   kxBox subBndBox(kxBool faceBox, kxBoxType type) const;
   kxPolygon subPolygon(kxBool trim, kxTriType triType, kxExtType ext, kxTsType type, int n, double tol) const;
   kxPolygon txtPolygon(kxTsType type, kxBool withNormals, int n, double tol) const;
