@@ -29,7 +29,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
     Assign(source);
     return *this;
   }
-  static void DelList();
+  static void DelList() noexcept {}  // curves come from the pools of kxElem
 
   kxElType ElType() const override { return kxElCurve; }
 
@@ -164,8 +164,17 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
     return *this;
   }
 
+  // The data during one query, that of an Auto curve included.
+  class Held;
+
+  void copyMember(const kxCurve& source, kxBool noList);
+  void NeedData() const { kxAssert(data_ != nullptr); }
+  kxCurve Over(const kxPtr<kxCvData>& data) const;      // a free curve like this one, over new data
+  kxCurve AsHandle(const kxPtr<kxCvData>& data) const;  // the same, with the data run as this curve runs
+
   kxBool intplCurve() const;  // builds the line of an Auto curve without data
   void ifreeCurve() const;
+  int CountGuard(int change) const;  // returns how many guards hold the line then
   kxPolyln subPolyline(kxTsType type, int count, double tol, int mode) const;
   kxBox subBndBox(kxBoxType type, int mode) const;
 };
@@ -190,4 +199,15 @@ class kxCvIntpl {
   void Release();
 
   const kxCurve* curve_;  // null unless this guard counted
+};
+
+class kxCurve::Held {
+ public:
+  explicit Held(const kxCurve* curve) : line_(curve), data_(curve->data_) { kxAssert(data_ != nullptr); }
+
+  const kxCvData* operator->() const { return data_; }
+
+ private:
+  const kxCvIntpl line_;
+  const kxCvData* const data_;
 };

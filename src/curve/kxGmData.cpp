@@ -98,11 +98,12 @@ kxPtr<Data> kxGmHandle<Self, Data>::Clone() const {
 template <class Self, class Data>
 void kxGmHandle<Self, Data>::Swap(Self& other) {
   std::swap(data_, other.data_);
-  const int reversed = TstFlag(revBit);
-  ClrFlag(revBit);
-  SetFlag(other.TstFlag(revBit));
-  other.ClrFlag(revBit);
-  other.SetFlag(reversed);
+  constexpr int own = autoBit | revBit;
+  const int flags = TstFlag(own);
+  ClrFlag(own);
+  SetFlag(other.TstFlag(own));
+  other.ClrFlag(own);
+  other.SetFlag(flags);
 }
 
 template <class Self, class Data>

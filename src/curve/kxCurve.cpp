@@ -1,0 +1,260 @@
+#include "curve/kxCurve.h"
+
+#include "curve/kxCvLib.h"
+#include "curve/kxMdlOrder.h"
+#include "curve/kxPoint.h"
+#include "element/kxAtData.h"
+#include "element/kxWorld.h"
+#include "foundation/kxStr.h"
+#include "surface/kxSfData.h"
+
+// Models in this mode keep the lines of their Auto curves until the edges change.
+static constexpr kxWldMode keepLines{2};
+
+// The record, in text with a TAB before it and a newline before each nested one:
+//
+//   curve = "curve  " isAuto:int isReversed:int tolerance:double kind:int [data [circle]]
+//
+// Without data the kind is 0; with a circle, an attribute "_!CrcDat", it has the bit kxCvData::crcbit.
+static constexpr int headLen = 88;
+
+static kxPtr<kxAtData> CircleOf(const kxCvData& data) {
+  if (!data.TstCrc()) return nullptr;
+  const kxPtr<kxAtData> circle = data.GetAttr(kxCvData::crcdat);
+  kxAssert(!circle || circle->AtClass() == kxAtVectors);
+  return circle;
+}
+
+int kxCurve::MaxLen(kxBool asText) const {
+  const kxCvData* const data = CvData();
+  if (!data) return headLen;
+  const kxPtr<kxAtData> circle = CircleOf(*data);
+  return headLen + data->MaxLen(asText) + (circle ? circle->MaxLen(asText) : 0);
+}
+
+char* kxCurve::Encode(kxBool asText, int* len) const {
+  kxStrWriter out(asText);
+  out.Sep("\t").Tag("curve  ").Int(TstAuto()).Int(TstDir());
+  const kxCvData* const data = CvData();
+  if (!data) return out.Double(0).Int(kxCvNone).Release(len);
+
+  const kxPtr<kxAtData> circle = CircleOf(*data);
+  out.Double(CvTol()).Int(data->CvType() | (circle ? kxCvData::crcbit : 0)).Sep("\n").Record(*data);
+  if (circle) out.Sep("\n").Record(*circle);
+  return out.Release(len);
+}
+
+kxCurve::kxCurve(kxCvData* data, kxSfData* surface, double tol)
+    : kxPrmHandle(kxElCurve, data, surface, tol) {}
+
+kxCurve::kxCurve(const kxCurve& source) : kxPrmHandle(kxElCurve) {
+  copyMember(source, kxFalse);
+  CpyAttr(&source, kxAtPlain, 0);
+}
+
+void kxCurve::copyMember(const kxCurve& source, kxBool noList) {
+  if (source.TstDir()) SetDir();
+  if (source.TstAuto() && source.IsFree()) {  // from a record: without an edge there is no line to copy
+    SetAuto();
+    return;
+  }
+  const kxCvIntpl line(&source);
+  kxPrmHandle::copyMember(source, noList);
+  if (source.TstAuto()) tol_ = source.CvTol();
+}
+
+kxCurve& kxCurve::Decode(kxBool asText, char* buf, int len, int* used) {
+  ChkFree();
+  return *this = kx_World->CvLib()->Decode(asText, buf, len, used);
+}
+
+kxCurve& kxCurve::Line(const kxVector& p, const kxVector& q, kxSfData* surface) {
+  ChkFree();
+  return *this = kx_World->CvLib()->Line(p, q, surface);
+}
+
+kxCurve& kxCurve::Line(const kxVector& p, const kxVector& q, double tol) {
+  ChkFree();
+  return *this = kx_World->CvLib()->Line(p, q, tol);
+}
+
+kxCurve& kxCurve::Bez3(const kxVector* points, double tol) {
+  ChkFree();
+  return *this = kx_World->CvLib()->Bez3(points, tol);
+}
+
+kxCurve& kxCurve::Compo(int n, const double* knots, const kxVector* points, double spanTol, double tol) {
+  ChkFree();
+  return *this = kx_World->CvLib()->Compo(n, knots, points, spanTol, tol);
+}
+
+kxCurve& kxCurve::Compo(int n, const kxArray<kxVector>& points, const kxArray<kxVector>& vectors,
+                        const kxArray<kxVector>& middles, double spanTol, double tol) {
+  ChkFree();
+  return *this = kx_World->CvLib()->Compo(n, points, vectors, middles, spanTol, tol);
+}
+
+kxCurve& kxCurve::Compo(const kxDoubleAry& knots, const kxArray<kxVector>& points,
+                        const kxArray<kxVector>& tangents, const kxArray<kxVector>& middles, double spanTol,
+                        double tol) {
+  ChkFree();
+  return *this = kx_World->CvLib()->Compo(knots, points, tangents, middles, spanTol, tol);
+}
+
+kxCurve& kxCurve::Compo(const kxDoubleAry& knots, const kxArray<kxVector>& points,
+                        const kxArray<kxVector>& tangents, double spanTol, double tol) {
+  ChkFree();
+  return *this = kx_World->CvLib()->Compo(knots, points, tangents, spanTol, tol);
+}
+
+kxCurve& kxCurve::Circ(const kxVector& start, const kxVector& axisPoint, const kxVector& axis,
+                       const kxDoubleAry& angles, double approxTol, double tol) {
+  ChkFree();
+  return *this = kx_World->CvLib()->Circ(start, axisPoint, axis, angles, approxTol, tol);
+}
+
+kxCurve& kxCurve::Nurbs(int degree, int n, const double* knots, const kxVector* points, double dataTol,
+                        double tol) {
+  ChkFree();
+  return *this = kx_World->CvLib()->Nurbs(degree, n, knots, points, dataTol, tol);
+}
+
+kxSfData* kxCurve::SfData() const {
+  return SpType() == kxSpSurface ? static_cast<kxSfData*>(static_cast<kxGmData*>(space_)) : nullptr;
+}
+
+kxEdge* kxCurve::CvEd() const { return static_cast<kxEdge*>(TpElem()); }
+
+double kxCurve::CvTol() const {
+  if (!TstAuto()) return Tol();
+  kxAssert(CvEd() && tol_ == 0);
+  return CvMdl()->MdlTol();
+}
+
+kxCurve kxCurve::Copy() const {
+  kxCurve copy(*this);
+  if (copy.data_) copy.data_ = copy.Clone();
+  return copy;
+}
+
+kxCurve kxCurve::NoList(double tol) const {
+  kxAssert(SpType() == kxSpModel);
+  kxCurve copy;
+  copy.copyMember(*this, kxTrue);
+  copy.SetTol(tol);
+  return copy;
+}
+
+kxCurve kxCurve::Geom(kxGmData* surface) const {
+  kxAssert(SpType() == kxSpSurface && (!surface || surface->ElType() == kxElSfData));
+  kxCurve copy(*this);
+  copy.space_ = surface;
+  return copy;
+}
+
+kxCurve kxCurve::RevDir() const {
+  kxAssert(SpType() == kxSpModel || !list_);
+  kxCurve copy(*this);
+  if (copy.data_) copy.TglDir();
+  for (kxCurve* member = copy.list_; member; member = member->list_) {
+    member->NeedData();
+    member->TglDir();
+  }
+  return copy;
+}
+
+kxCurve& kxCurve::Move(const kxVector& d) {
+  NeedData();
+  return Edit([&](kxCvData& data) { data.Move(d); });
+}
+
+kxCurve& kxCurve::Rotate(const kxVector& p, const kxVector& axis, double angle) {
+  NeedData();
+  return Edit([&](kxCvData& data) { data.Rotate(p, axis, angle); });
+}
+
+kxCurve& kxCurve::Scale(const kxVector& centre, double factor) {
+  NeedData();
+  return Edit([&](kxCvData& data) { data.Scale(centre, factor); });
+}
+
+kxCurve& kxCurve::Mirror(const kxVector& p, const kxVector& normal) {
+  NeedData();
+  return Edit([&](kxCvData& data) { data.Mirror(p, normal); });
+}
+
+kxCurve& kxCurve::Trans(const kxMatrix& m) {
+  NeedData();
+  return Edit([&](kxCvData& data) { data.Trans(m); });
+}
+
+kxCurve& kxCurve::Reverse() {
+  NeedData();
+  return Edit([](kxCvData& data) { data.Reverse(); });
+}
+
+kxCurve* kxCurve::MdlNext() const { return CvEd() ? kxCurveOrder.Next(CvEd()) : nullptr; }
+kxCurve* kxCurve::MdlPrev() const { return CvEd() ? kxCurveOrder.Prev(CvEd()) : nullptr; }
+
+kxStat kxCurve::IsValid() const {
+  const kxStat stat = ChkHandle(kxElEdge, [](const kxElem* edge) -> const kxGmElem* {
+    return static_cast<const kxEdge*>(edge)->EdCv();
+  });
+  if (!data_ || TstAuto()) {
+    kxCheck(tol_ == 0);
+    return stat;
+  }
+  const double eps = kxCurEps().Eps1();
+  if (SpType() == kxSpModel) kxCheck(tol_ >= eps && (!owner_ || tol_ == CvMdl()->MdlTol()));
+  const kxEdge* const edge = CvEd();
+  if (stat != kxStatOk || !edge) return stat;
+
+  const auto meets = [eps](const kxVector& end, const kxHalf* half) {
+    const kxPoint* const point = half && half->HfVx() ? half->HfVx()->VxPt() : nullptr;
+    return point && end.IsSame(point->PosPrm(), eps);
+  };
+  return meets(StrPnt(), edge->LfHf()) && meets(EndPnt(), edge->RtHf()) ? kxStatOk : kxStatIncomplete;
+}
+
+kxBool kxCurve::intplCurve() const {
+  if (!TstAuto() || data_) return kxFalse;
+  const kxEdge* const edge = CvEd();
+  kxAssert(edge && edge->LfHf() && edge->RtHf());
+  const auto end = [](const kxHalf* half) -> const kxVector& {
+    kxAssert(half->HfVx() && half->HfVx()->VxPt());
+    return half->HfVx()->VxPt()->PosPrm();
+  };
+  const_cast<kxCurve*>(this)->data_ =
+      kx_World->CvLib()->Line(end(edge->LfHf()), end(edge->RtHf()), 0.0).data_;
+  return kxTrue;
+}
+
+void kxCurve::ifreeCurve() const {
+  kxAssert(CvEd() && SpType() == kxSpModel);
+  const_cast<kxCurve*>(this)->data_ = nullptr;
+}
+
+int kxCurve::CountGuard(int change) const {
+  const int count = TstWork(guardBits) / guardUnit + change;
+  kxAssert(count >= 0);
+  if (count > guardBits / guardUnit) kxErrOverflow().Throw(__FILE__, __LINE__);
+  kxCurve* const self = const_cast<kxCurve*>(this);
+  self->ClrWork(guardBits);
+  self->SetWork(count * guardUnit);
+  return count;
+}
+
+void kxCvIntpl::Hold(const kxCurve* curve) {
+  curve->intplCurve();
+  if (curve->CvMdl()->GetMode(keepLines)) return;
+  kxAssert(!curve->TstCrc());
+  curve->CountGuard(1);
+  curve_ = curve;
+}
+
+// The edge may have been reset meanwhile: then the line is gone, or another one has been built.
+void kxCvIntpl::Release() {
+  kxInDestructor([this] {
+    if (curve_->CountGuard(-1) == 0) curve_->ifreeCurve();
+  });
+}

@@ -1,0 +1,144 @@
+// Curve handles: what display and exchange ask for.
+#include <algorithm>
+
+#include "curve/kxCurve.h"
+#include "curve/kxCvCircle.h"
+#include "element/kxAtData.h"
+#include "element/kxAtNames.h"
+#include "element/kxWorld.h"
+#include "euler/kxEuler.h"
+#include "mesh/kxPolyln.h"
+
+kxPolyln kxCurve::Polyline(kxTsType type, int count, double tol, int mode) const {
+  try {
+    kxAssert(type != kxTsNone && count >= 1 && tol >= 0 && mode >= -2);
+    if (count < 2) tol = 0;
+    const kxModel* const model = CvMdl();
+    if (!model) return subPolyline(type, count, tol, mode);
+    const kxEpsGuard eps(kxEpsKind::EpsMdl, model->MdlTol());
+    return subPolyline(type, count, tol, mode);
+  } catch (const NIMError&) {
+    return kxPolyln();
+  }
+}
+
+kxPolyln kxCurve::subPolyline(kxTsType type, int count, double tol, int) const {
+  kxAssert(type >= kxTsTwo && type <= kxTsCounted);
+  const kxEdge* const edge = CvEd();
+  kxAssert(edge && edge->EdShl() && edge->EdShl()->ShlType() != kxShlNoSet);
+  if (count > 1) count += count % 2;  // so that the samples can be halved
+
+  const Held data(this);
+  kxPolyln line = data->Polyline(kxTsFull, count, std::max(tol, kxCurEps().Tol1()));
+  if (TstDir()) {
+    kxIntAry& indices = line.GetIdx_();
+    kxAssert(indices.Size() >= 3 && indices[indices.Size() - 1] == -1);
+    std::reverse(indices.begin(), indices.end() - 1);
+  }
+  return line;
+}
+
+kxBox kxCurve::BndBox(kxBoxType type, int mode) const {
+  const kxModel* const model = CvMdl();
+  if (!model || model->MdlTol() == kxCurEps().EpsMdl()) return subBndBox(type, mode);
+  const kxEpsGuard eps(kxEpsKind::EpsMdl, model->MdlTol());
+  return subBndBox(type, mode);
+}
+
+kxBox kxCurve::subBndBox(kxBoxType type, int) const {
+  const kxEdge* const edge = CvEd();
+  const double tol = edge ? edge->EdShl()->ShlMdl()->MdlTol() : CvTol();
+  const Held data(this);
+  return type == kxBoxPoints ? kxBox(data->StrPnt(), data->EndPnt(), SpType(), tol) : data->BndBox(tol);
+}
+
+kxBool kxCurve::IsCano(kxVector* vectors, int* count, int circleOnly) const {
+  kxVector found[kxCvCircle::size];
+  int n = 0;
+  if (!circleOnly && CvType() == kxCvIsLine) {
+    found[1] = StrPnt();
+    found[2] = EndPnt();
+    n = 3;
+  } else {
+    const kxCvData* const data = CvData();
+    if (!data || !data->TstCrc()) return kxFalse;
+    if (!vectors && !count) return kxTrue;
+    const kxPtr<kxAtData> circle = data->GetAttr(kxCvData::crcdat);
+    kxAssert(circle && circle->AtClass() == kxAtVectors && circle->AtSize() == kxCvCircle::size);
+    std::copy_n(static_cast<const kxVector*>(circle->AtData()), kxCvCircle::size, found);
+    if (TstDir()) kxCvCircle::RevCircle(found, kxCvCircle::size);
+    n = kxCvCircle::size;
+  }
+  if (vectors) std::copy_n(found, n, vectors);
+  if (count) *count = n;
+  return kxTrue;
+}
+
+kxBool kxCurve::SetCano(double tol) {
+  kxAssert(!TstAuto());
+  NeedData();
+  if (data_->TstCrc()) return kxTrue;
+  kxVector c[kxCvCircle::size] = {{1, 0, 0}};
+  if (!data_->IsCirc(&c[1], &c[2], &c[3], &c[4], &c[0].Y_(), &c[5].X_(), std::clamp(tol, 0.01, 0.1)))
+    return kxFalse;
+  return SetCano(c, kxCvCircle::size);
+}
+
+// The data of a model is never changed: its edges get curves over a copy, so that the change can be undone.
+kxBool kxCurve::SetCano(const kxVector* vectors, int count) {
+  kxAssert(!TstAuto());
+  if (!data_) return kxFalse;
+  const kxPtr<kxAtData> circle = vectors && count >= 1 ? kxCvCircle(vectors, count).Attr() : nullptr;
+  if (data_->ElID() == 0) {
+    kxAssert(ElID() == 0);
+    return data_->SetCrc(circle);
+  }
+
+  kxAssert(ElID() == 0 || CvEd());
+  const kxPtr<kxCvData> data = Clone();
+  kxAssert(data->SetCrc(circle));
+  if (ElID() == 0) {
+    data_ = data;
+    return kxTrue;
+  }
+
+  kxArray<kxEdge*> edges;
+  const kxCurve* const first = data_->CvElem();
+  kxAssert(first != nullptr);
+  const kxCurve* member = first;
+  do {
+    kxAssert(member->CvEd() && member->data_ == data_);
+    edges.Insert(member->CvEd(), -1);
+    member = member->next_;
+  } while (member != first);
+
+  // An exchange deletes the curve of the edge, and this one is among them.
+  for (kxEdge* edge : edges) {
+    const kxCurve* const former = edge->EdCv();
+    const kxCurve curve(data, former->CvTol());
+    kx_World->Euler()->Xcv(edge, former->TstDir() ? curve.RevDir() : curve);
+  }
+  return kxTrue;
+}
+
+void kxCurve::ClrCano() {
+  kxAssert(!TstAuto());
+  if (!data_) return;
+  kxAssert((data_->GetAttr(kxCvData::crcdat) != nullptr) == (data_->TstCrc() != 0));
+  if (data_->TstCrc()) SetCano(nullptr, 0);
+}
+
+void kxCurve::SetInfi() {
+  kxAssert(CvEd() != nullptr);
+  SetAttr(new kxAtInt(KX_ATNM_X_INFELM), 0);
+}
+
+kxBool kxCurve::IsInfi() const {
+  kxAssert(CvEd() != nullptr);
+  return GetAttr(KX_ATNM_X_INFELM) != nullptr;
+}
+
+void kxCurve::ClrInfi() {
+  kxAssert(CvEd() != nullptr);
+  DelAttr(KX_ATNM_X_INFELM, 0);
+}

@@ -1,0 +1,232 @@
+// Curve handles: evaluation, shape tests, comparison and the curves made from one.
+#include <algorithm>
+
+#include "curve/kxCross.h"
+#include "curve/kxCurve.h"
+#include "curve/kxCvCircle.h"
+#include "curve/kxPoint.h"
+#include "element/kxWorld.h"
+#include "foundation/kxKnot.h"
+#include "surface/kxSfData.h"
+
+kxVector kxCurve::StrPnt() const {
+  const Held data(this);
+  return TstDir() ? data->EndPnt() : data->StrPnt();
+}
+
+kxVector kxCurve::EndPnt() const {
+  const Held data(this);
+  return TstDir() ? data->StrPnt() : data->EndPnt();
+}
+
+kxVector kxCurve::StrVec() const {
+  const Held data(this);
+  return TstDir() ? -data->EndVec() : data->StrVec();
+}
+
+kxVector kxCurve::EndVec() const {
+  const Held data(this);
+  return TstDir() ? -data->StrVec() : data->EndVec();
+}
+
+void kxCurve::PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const {
+  const Held data(this);
+  data->PosDrv(PrmGL(t), pos, d1, d2);
+  if (TstDir() && d1) *d1 = -*d1;
+}
+
+void kxCurve::CrvVec(double t, kxVector* curvature) const { Held(this)->CrvVec(PrmGL(t), curvature); }
+
+kxBool kxCurve::ProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded,
+                        double maxDist, kxBool useGuess, double guess) const {
+  const kxBool found = Held(this)->ProjPnt(p, foot, t, dist, bounded, maxDist, useGuess, PrmGL(guess));
+  if (found && t) *t = PrmLG(*t);
+  return found;
+}
+
+void kxCurve::PassPnt(kxTsType type, int count, kxDoubleAry* params, kxArray<kxVector>* points,
+                      double tol) const {
+  Held(this)->PassPnt(type, count, params, points, tol);
+  if (!TstDir()) return;
+  if (params) {
+    params->Reverse();
+    for (double& t : *params) t = 1 - t;
+  }
+  if (points) points->Reverse();
+}
+
+double kxCurve::Length(double t0, double t1) const {
+  const Held data(this);
+  return TstDir() ? -data->Length(1 - t0, 1 - t1) : data->Length(t0, t1);
+}
+
+kxVector kxCurve::MeanVec(double t0, double t1) const { return Held(this)->MeanVec(PrmGL(t0), PrmGL(t1)); }
+int kxCurve::Degree() const { return Held(this)->Degree(); }
+kxBndStat kxCurve::BndStat() const { return Held(this)->BndStat(); }
+int kxCurve::CtlNum() const { return Held(this)->CtlNum(); }
+kxVector kxCurve::CtlPnt(int i) const { return Held(this)->CtlPnt(i); }
+kxArray<kxVector> kxCurve::CtlPnt() const { return Held(this)->CtlPnt(); }
+kxKnot kxCurve::Knot(int i) const { return Held(this)->Knot(i); }
+kxArray<kxKnot> kxCurve::Knot() const { return Held(this)->Knot(); }
+kxCurve kxCurve::Segment(int i) const { return Over(Held(this)->Segment(i)); }
+int kxCurve::Segment(kxDoubleAry* knots, kxArray<kxVector>* points, kxArray<kxVector>* vectors) const {
+  return Held(this)->Segment(knots, points, vectors);
+}
+
+kxBool kxCurve::OnPlane(const kxVector& p, const kxVector& normal, double tol) const {
+  return Held(this)->OnPlane(p, normal, tol > 0 ? tol : CvTol());
+}
+
+kxBool kxCurve::IsPlanar(kxVector* p, kxVector* normal, double tol) const {
+  return Held(this)->IsPlanar(p, normal, tol > 0 ? tol : CvTol());
+}
+
+kxBool kxCurve::IsDegen(kxVector* p, double tol) const {
+  return Held(this)->IsDegen(p, tol > 0 ? tol : CvTol());
+}
+
+kxBool kxCurve::IsLine(kxVector* start, kxVector* end, double tol, int) const {
+  if (TstDir()) std::swap(start, end);
+  return Held(this)->IsLine(start, end, tol > 0 ? tol : CvTol());
+}
+
+kxBool kxCurve::IsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* normal, double* radius,
+                       double* angle, double tol, int) const {
+  kxVector c[kxCvCircle::size] = {{1, 0, 0}};
+  double r = 0, a = 0;
+  if (!Held(this)->IsCirc(&c[1], &c[2], &c[3], &c[4], &r, &a, std::max(tol, 0.0))) return kxFalse;
+  c[5] = kxVector(a, 0, 0);
+  if (TstDir()) kxCvCircle::RevCircle(c, kxCvCircle::size);
+  if (centre) *centre = c[1];
+  if (x) *x = c[2];
+  if (y) *y = c[3];
+  if (normal) *normal = c[4];
+  if (radius) *radius = r;
+  if (angle) *angle = a;
+  return kxTrue;
+}
+
+kxBool kxCurve::IsSame(const kxCurve& other, kxBool geometric, double tol) const {
+  const kxCvIntpl line(this), otherLine(&other);
+  if (SpType() != other.SpType() || SfData() != other.SfData()) return kxFalse;
+  const bool sameDir = TstDir() == other.TstDir();
+  if (data_ == other.data_) return sameDir;
+  if (!data_ || !other.data_) return kxFalse;
+  if (!(tol > 0)) tol = std::max(CvTol(), other.CvTol());
+
+  if (CvType() == other.CvType()) {
+    const kxPtr<kxCvData> run = sameDir ? other.data_ : other.Clone();
+    if (!sameDir) run->Reverse();
+    if (data_->IsSame(run, tol)) return kxTrue;
+  }
+
+  if (!geometric || (CvType() == kxCvIsLine && other.CvType() == kxCvIsLine)) return kxFalse;
+  if (!StrPnt().IsSame(other.StrPnt(), tol) || !EndPnt().IsSame(other.EndPnt(), tol)) return kxFalse;
+  double last = 0;
+  for (const double at : {0.25, 0.5, 0.75}) {
+    kxVector p;
+    double t = 0, dist = 0;
+    PosDrv(at, &p, nullptr, nullptr);
+    if (!other.ProjPnt(p, nullptr, &t, &dist, kxTrue, tol, kxFalse, 0.5)) return kxFalse;
+    if (at > 0.25 && t < last - kxCurEps().Eps0()) return kxFalse;
+    last = t;
+  }
+  return kxTrue;
+}
+
+// Both ends must lie on the line from one end vector before the joint to one behind it; they need not meet.
+int kxCurve::CntStat(const kxCurve& next, kxCntStat level) const {
+  kxAssert(level == kxCntPosition || level == kxCntTangent);
+  const kxCvIntpl line(this), nextLine(&next);
+  const double tol = CvTol(), nextTol = next.CvTol();
+  const kxVector end = EndPnt(), from = end - EndVec();
+  if (end.IsSame(from, tol)) return 0;
+  const kxVector start = next.StrPnt(), to = start + next.StrVec();
+  if (start.IsSame(to, nextTol)) return 0;
+  return end.OnLnSeg(from, to, tol) && start.OnLnSeg(from, to, nextTol);
+}
+
+kxIntStat kxCurve::IntCvPt(const kxPoint& p, kxPoint* result) const {
+  return kx_World->Cross()->IntCvPt(*this, p, result);
+}
+
+kxCurve kxCurve::Over(const kxPtr<kxCvData>& data) const {
+  if (!data) return kxCurve();
+  kxAssert(data->ElID() == 0 && data->RefCnt() == 1);
+  return kxCurve(data, SfData(), CvTol());
+}
+
+kxCurve kxCurve::AsHandle(const kxPtr<kxCvData>& data) const {
+  const kxCurve curve = Over(data);
+  if (data && TstDir()) data->Reverse();
+  return curve;
+}
+
+kxCurve kxCurve::AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep) const {
+  const Held data(this);
+  if (TstDir()) end = end == kxPrmStart ? kxPrmEnd : kxPrmStart;
+  const kxPtr<kxCvData> adjusted(data->AdjPnt(end, p, keep, kxFalse));
+  kxAssert(adjusted != nullptr);
+  return AsHandle(adjusted);
+}
+
+kxCurve kxCurve::AdjVec(kxPrmType end, const kxVector& v) const {
+  const Held data(this);
+  if (TstDir()) end = end == kxPrmStart ? kxPrmEnd : kxPrmStart;
+  const kxPtr<kxCvData> adjusted(data->AdjVec(end, TstDir() ? -v : v));
+  kxAssert(adjusted != nullptr);
+  return AsHandle(adjusted);
+}
+
+kxCurve kxCurve::Divide(double t0, double t1, kxBool* done, kxCurve* before, kxCurve* after) const {
+  kxAssert(0 <= t0 && t0 <= t1 && t1 <= 1);
+  if (before) before->ChkFree();
+  if (after) after->ChkFree();
+  const Held data(this);
+  if (TstDir()) t0 = 1 - std::exchange(t1, 1 - t0);
+  const bool rest = before || after;
+  kxCvData *first = nullptr, *last = nullptr;
+  const kxPtr<kxCvData> middle(data->Divide(t0, t1, done, rest ? &first : nullptr, rest ? &last : nullptr));
+  const kxPtr<kxCvData> head(TstDir() ? last : first), tail(TstDir() ? first : last);
+  kxAssert(middle != nullptr);
+
+  const kxCurve part = AsHandle(middle), headPart = AsHandle(head), tailPart = AsHandle(tail);
+  if (before) *before = headPart;
+  if (after) *after = tailPart;
+  return part;
+}
+
+kxCurve kxCurve::Merge(const kxCurve& previous, const kxCurve& next, kxBool* done, double* t0,
+                       double* t1) const {
+  const Held data(this);
+  const kxCvIntpl previousLine(&previous), nextLine(&next);
+  if (done) *done = kxFalse;
+  if (t0) *t0 = 0;
+  if (t1) *t1 = 0;
+  for (const kxCurve* other : {&previous, &next}) {
+    if (!other->data_) continue;
+    if (other->SpType() != SpType() || other->CvType() != CvType() || other->SfData() != SfData())
+      return kxCurve();
+  }
+
+  // All three run as their handles do.
+  const auto run = [](const kxCurve& curve) {
+    const kxPtr<kxCvData> data = curve.data_ && curve.TstDir() ? curve.Clone() : curve.data_;
+    if (curve.data_ && curve.TstDir()) data->Reverse();
+    return data;
+  };
+  const kxPtr<kxCvData> own = run(*this), before = run(previous), after = run(next);
+  const kxPtr<kxCvData> merged(own->Merge(before, after, done, t0, t1));
+  if (!merged) return kxCurve();
+  kxAssert(merged->ElID() == 0 && merged->RefCnt() == 1);
+  return kxCurve(merged, SfData(), std::max({CvTol(), previous.CvTol(), next.CvTol()}));
+}
+
+kxCurve kxCurve::Planar(const kxVector& p, const kxVector& normal) const {
+  const Held data(this);
+  kxCurve copy;
+  copy.copyMember(*this, kxFalse);
+  copy.data_ = data->Planar(p, normal);
+  kxAssert(copy.data_ && copy.data_->RefCnt() == 1);
+  return copy;
+}
