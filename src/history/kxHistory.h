@@ -13,6 +13,11 @@ enum kxHstStat : int { kxHstClosed = 0, kxHstOpen = 1, kxHstLocked = 2 };
 // The records of a node, in logging order. After Reserve the next Add cannot fail.
 class kxOpList {
  public:
+  kxOpList() = default;
+  kxOpList(const kxOpList&) = delete;
+  kxOpList& operator=(const kxOpList&) = delete;
+  ~kxOpList() noexcept(false) { delete[] slots_; }
+
   int Size() const { return size_; }
   kxOpData* operator[](int i) const {
     kxAssert(i >= 0 && i < size_);
@@ -20,7 +25,7 @@ class kxOpList {
   }
 
   void Reserve() {
-    if (size_ == slots_.Size()) slots_.Resize(size_ + 1);
+    if (size_ == room_) Grow();
   }
   void Add(kxOpData* record) {
     Reserve();
@@ -43,13 +48,16 @@ class kxOpList {
     while (size_ > kept) RemoveLast();
   }
   void Clear() {
-    size_ = 0;
-    slots_.Clear();
+    delete[] std::exchange(slots_, nullptr);
+    size_ = room_ = 0;
   }
 
  private:
-  kxArray<kxPtr<kxOpData>> slots_;  // those from size_ on are null
+  void Grow();  // by half, so that a record costs the same however many there are
+
+  kxPtr<kxOpData>* slots_ = nullptr;  // those from size_ on are null
   std::int32_t size_ = 0;
+  std::int32_t room_ = 0;
 };
 
 // One step of a history. It links itself behind the history's current node and becomes the current one. The

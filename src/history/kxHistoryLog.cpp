@@ -1,4 +1,8 @@
 // The loggers of a history.
+#include <algorithm>
+#include <climits>
+#include <new>
+
 #include "history/kxHistory.h"
 
 namespace {
@@ -12,6 +16,16 @@ void AdjustElem(int& id, const kxElType& type, const Rest&...) {
 void AdjustElem(const auto&...) {}
 
 }  // namespace
+
+void kxOpList::Grow() {
+  if (room_ > INT_MAX / 2) kxErrNoMemory().Throw(__FILE__, __LINE__);
+  const int room = room_ < 4 ? 4 : room_ + room_ / 2;
+  kxPtr<kxOpData>* const slots = new (std::nothrow) kxPtr<kxOpData>[room];
+  if (!slots) kxErrNoMemory().Throw(__FILE__, __LINE__);
+  std::move(slots_, slots_ + size_, slots);
+  delete[] std::exchange(slots_, slots);
+  room_ = room;
+}
 
 kxOpList* kxHistory::Log() const {
   if (HstStat() == kxHstClosed) kxErrHstClosed().Throw(__FILE__, __LINE__);
