@@ -1,12 +1,17 @@
-// A host that builds a solid step by step, takes it back and makes it again.
+// A host that builds a tetrahedron step by step, takes it back and makes it again.
 #include <cstdio>
 
 #include "basic/kxBasic.h"
+#include "curve/kxCurve.h"
+#include "curve/kxPoint.h"
 #include "element/kxWorld.h"
 #include "history/kxHstOp.h"
 #include "host/kxGeom1.h"
+#include "surface/kxSfSet.h"
 
 namespace {
+
+kxBasic* Basic() { return kx_World->Basic(); }
 
 void Show(const char* step, const kxModel* model) {
   int vertices = 0, edges = 0, faces = 0;
@@ -15,26 +20,61 @@ void Show(const char* step, const kxModel* model) {
     for (const kxEdge* e = shell->TopEd(); e; e = e->NextEd()) ++edges;
     for (const kxFace* f = shell->TopFc(); f; f = f->NextFc()) ++faces;
   }
-  std::printf("%-34s %2d vertices %2d edges %2d faces\n", step, vertices, edges, faces);
+  std::printf("%-28s%2d vertices %2d edges %2d faces\n", step, vertices, edges, faces);
 }
 
-// The primitives work at the first half of a loop and of a vertex: put the half there.
-kxHalf* At(kxHalf* half) {
-  kx_World->Basic()->MrkHfLp(half);
-  kx_World->Basic()->MrkHfVx(half);
+void Place(kxVertex* vertex, const kxVector& position) {
+  kxPoint* point = new kxPoint;
+  point->Point(position, vertex->PrMdl()->MdlTol());
+  Basic()->Mpt(point, vertex->PrMdl());
+  Basic()->Tpt3(vertex, point);
+}
+
+void MakeStraight(kxEdge* edge) {  // a curve without data follows the ends of its edge
+  kxCurve* curve = new kxCurve;
+  Basic()->Mcv(curve, edge->PrMdl());
+  Basic()->Tcv3(edge, curve);
+}
+
+// The half of a loop that starts at a vertex, put where the make operations expect it.
+kxHalf* HalfAt(const kxLoop* loop, const kxVertex* vertex) {
+  kxHalf* half = loop->LpHf();
+  while (half->HfVx() != vertex) half = half->NextHf();
+  Basic()->MrkHfVx(half);
+  Basic()->MrkHfLp(half);
   return half;
 }
 
-// An edge from the vertex of a half to a new vertex; returns the half that starts there.
-kxHalf* Grow(kxHalf* half) {
-  kx_World->Basic()->Mev(At(half));
-  return half->PrevHf();
+kxVertex* AddVertex(const kxLoop* loop, const kxVertex* from, const kxVector& position) {
+  Basic()->Mev(HalfAt(loop, from));
+  kxHalf* half = loop->LpHf();  // starts at the new vertex
+  MakeStraight(half->HfEd());
+  Place(half->HfVx(), position);
+  return half->HfVx();
 }
 
-// An edge between two vertices of a loop, and a new face behind it.
-void Close(kxHalf* from, kxHalf* to) {
-  kx_World->Basic()->MrkHfVx(to);
-  kx_World->Basic()->Mef(At(from), to);
+void AddEdge(const kxLoop* loop, const kxVertex* from, const kxVertex* to) {  // and the face it cuts off
+  kxHalf* end = HalfAt(loop, to);
+  Basic()->Mef(HalfAt(loop, from), end);
+  MakeStraight(loop->LpHf()->HfEd());
+}
+
+void BuildTetrahedron(kxModel* model) {
+  kxHalf* half = Basic()->Mvfs(model);
+  kxLoop* loop = half->HfLp();
+  kxVertex* a = half->HfVx();
+  Basic()->Tss(a->VxShl(), Basic()->Mss(model));
+  Place(a, kxVector(0, 0, 0));
+  Show("a vertex", model);
+  kxVertex* b = AddVertex(loop, a, kxVector(1, 0, 0));
+  kxVertex* c = AddVertex(loop, b, kxVector(0, 1, 0));
+  AddEdge(loop, c, a);
+  Show("a triangle with two sides", model);
+  kxVertex* top = AddVertex(loop, a, kxVector(0, 0, 1));
+  Show("an edge up to the top", model);
+  AddEdge(loop, top, b);
+  AddEdge(loop, top, c);
+  Show("a tetrahedron", model);
 }
 
 }  // namespace
@@ -42,20 +82,12 @@ void Close(kxHalf* from, kxHalf* to) {
 int main() try {
   kxWorld::NewWld(nullptr);
   kx_World->InitWld(new kxGeom1, new kxTopo1);
-  kxModel* const model = kx_World->Basic()->GenMdl(kxMdlHistory);
-  kx_World->Basic()->ChgMdl(model);
+  kxModel* model = Basic()->GenMdl(kxMdlHistory);
+  Basic()->ChgMdl(model);
 
-  // A triangle, then an apex above it: a tetrahedron.
   kx_World->HstOp()->LcOpen(model, kxFalse, 0);
-  kxHalf* const a = kx_World->Basic()->Mvfs(model);
-  Show("one vertex", model);
-  kxHalf* const b = Grow(a);
-  kxHalf* const c = Grow(b);
-  Show("two edges in a row", model);
-  Close(a, c);
-  Show("closed to a triangle", model);
+  BuildTetrahedron(model);
   kx_World->HstOp()->LcClose(model, nullptr);
-
   kx_World->HstOp()->LcUndo(model);
   Show("undone", model);
   kx_World->HstOp()->LcRedo(model);
