@@ -152,6 +152,10 @@ void kxOpCopy<T>::Take(T* copy) {
   delete std::exchange(copy_, copy);
 }
 
+template class kxOpCopy<kxSurface>;
+template class kxOpCopy<kxCurve>;
+template class kxOpCopy<kxPoint>;
+
 kxOpAttr::kxOpAttr(kxAtData* original) : copy_(original ? original->Copy() : nullptr) {}
 kxOpAttr::~kxOpAttr() noexcept(false) = default;
 void kxOpAttr::Take(kxAtData* copy) { copy_ = copy; }
@@ -438,7 +442,7 @@ struct kxOpCodec {
     if (record.atData && record.atData->AtType() != kxAtLogged) record.SetTemp();
   }
   static void MarkTemp(kxOpLChgAt& record) {
-    if (kxAtData::AtType(record.atName) != kxAtLogged) record.SetTemp();
+    kxAtData::AtType(record.atName) != kxAtLogged ? record.SetTemp() : record.ClrTemp();
     for (const kxAtData* value :
          {static_cast<kxAtData*>(record.atNew), static_cast<kxAtData*>(record.atOld)}) {
       kxAssert(!value || std::strcmp(value->AtName(), record.atName) == 0);
