@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "../tests/support/curves.h"
+#include "curve/kxCurve.h"
 #include "curve/kxCvLine.h"
 
 namespace {
@@ -37,6 +38,10 @@ void LineByHand(benchmark::State& state) {
 void LineByData(benchmark::State& state) {
   const kxPtr<kxCvData> line(new kxCvLine(start, finish, kxSpModel));
   LinePoints(state, [&](double t, kxVector* p) { line->PosDrv(t, p, nullptr, nullptr); });
+}
+void LineByHandle(benchmark::State& state) {
+  const kxCurve line(new kxCvLine(start, finish, kxSpModel), 1e-6);
+  LinePoints(state, [&](double t, kxVector* p) { line.PosDrv(t, p, nullptr, nullptr); });
 }
 
 // Without a tolerance every interval is halved until the budget is used up.
@@ -102,6 +107,7 @@ void SearchSamples(benchmark::State& state) {
 
 BENCHMARK(LineByHand);
 BENCHMARK(LineByData);
+BENCHMARK(LineByHandle);
 BENCHMARK(Sample)->RangeMultiplier(10)->Range(10, 10000);
 BENCHMARK(Project)->RangeMultiplier(10)->Range(10, 1000);
 BENCHMARK(ProjectWithGuess)->RangeMultiplier(10)->Range(10, 1000);

@@ -5,10 +5,12 @@
 
 #include <random>
 
+#include "curve/kxCvLib.h"
 #include "support/curves.h"
 #include "support/failing_heap.h"
 #include "support/maths.h"
 #include "support/raised.h"
+#include "support/world.h"
 
 using test::Cubic;
 
@@ -242,6 +244,14 @@ TEST(CurveSampling, FollowsTheCurveWithinTheTolerance) {
       }
     }
   }
+}
+
+using CurveSamplingInWorld = WorldTest;
+
+TEST_F(CurveSamplingInWorld, KeepsToTheSizeOfTheLibrary) {
+  kx_World->CvLib()->SetPllnSize(0.8);
+  EXPECT_EQ(Params(Straight(), kxTsSized, 9, 0.1), (std::vector<double>{0, 0.25, 0.5, 0.75, 1}));
+  EXPECT_EQ(Params(Straight(), kxTsFull, 9, 0.1), (std::vector<double>{0, 0.5, 1}));
 }
 
 TEST(CurveSampling, FreesItsSamplesWhenMemoryRunsOut) {

@@ -12,6 +12,7 @@
 #include "mesh/kxPolyln.h"
 #include "support/maths.h"
 #include "support/raised.h"
+#include "surface/kxSfPlane.h"
 
 namespace {
 
@@ -177,6 +178,28 @@ TEST(Line, MeetsOtherLines) {
     EXPECT_TRUE(c.slot != 3 || (Near(points[0], p1) && params[0] == t2));
   }
   EXPECT_EQ(Raised([&] { line.IntLine(Uv({}, x), nullptr, nullptr, nullptr, nullptr, kxTrue); }), "Assert");
+}
+
+TEST(Line, MeetsPlanes) {
+  const kxSfPlane plane({0, 0, 2}, {0, 0, 1});
+  const struct {
+    kxVector start, end;
+    int result;
+    double t;
+  } cases[] = {{{1, 1, 0}, {1, 1, 1}, 3, 2}, {{1, 1, 4}, {3, 3, 0}, 3, 0.5}, {{0, 0, 2}, {5, 5, 2}, 1, 9},
+               {{0, 0, 1}, {5, 5, 1}, 0, 9}, {{3, 4, 2}, {3, 4, 2}, 1, 9},   {{3, 4, 1}, {3, 4, 1}, 0, 9}};
+  for (const auto& c : cases) {
+    const Line line = Model(c.start, c.end);
+    kxVector point;
+    double t = 9, u = 9, v = 9;
+    EXPECT_EQ(line.IntPlane(plane, &point, &t, &u, &v), c.result) << &c - cases;
+    EXPECT_EQ(t, c.t);
+    if (c.result == 3) {
+      EXPECT_TRUE(Near(point, line.PosPnt(t)));
+      EXPECT_TRUE(Near(point, plane.PosPnt(u, v)));
+    }
+  }
+  EXPECT_EQ(Raised([&] { Uv({}, p).IntPlane(plane, nullptr, nullptr, nullptr, nullptr); }), "Assert");
 }
 
 TEST(Line, ShapeTests) {
