@@ -10,6 +10,7 @@ struct kxTestAccess {
   struct Attr;
   struct Basic;
   struct ByHand;
+  struct CurveList;
   struct Dump;
   struct Element;
   struct Geometry;
@@ -49,6 +50,7 @@ struct kxTestAccess {
   KX_LINK(Next, next_)
   KX_LINK(Prev, prev_)
   KX_LINK(Owner, owner_)    // of geometry
+  KX_LINK(Data, data_)      // of a handle
   KX_LINK(Shell, shell_)    // of a vertex, an edge or a face
   KX_LINK(Model, model_)    // of a shell or a group
   KX_LINK(Face, face_)      // of a loop

@@ -81,6 +81,15 @@ struct kxTestAccess::ByHand {
     face->surface_ = new kxSurface(surface);
     Tie(face, face->surface_);
   }
+  static void Bend(kxEdge* edge, const kxCurve& curve) {  // gives it another curve
+    kxModel* const model = edge->PrMdl();
+    const kxPtr<kxCvData> data = edge->curve_->data_;
+    Unregister(model, edge->curve_);
+    Drop(edge->curve_);
+    if (data && !data->GmElem()) Unregister(model, data);
+    edge->curve_ = new kxCurve(curve);
+    Tie(edge, edge->curve_);
+  }
   template <class Set>
   static Set* Give(kxShell* shell, int type) {  // a geometry set
     Set* const set = new Set;
