@@ -1,0 +1,131 @@
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "support/failing_heap.h"
+#include "support/surfaces.h"
+
+namespace {
+
+using namespace test;
+
+Surface Wave(double size = 1) {
+  return HeightField([=](Jet u, Jet v) { return size * 0.1 * Sin(6 * u) * Cos(4 * v); }, size);
+}
+// Steep bumps that no allowed grid can follow.
+Surface Bumps() {
+  return HeightField([](Jet u, Jet v) { return Sin(60 * u) * Sin(45 * v) + 3 * u * u; }, 10);
+}
+
+TEST(SurfaceSampling, DividesAFlatSquareOnceEachWay) {
+  const Surface flat = HeightField([](Jet, Jet) { return Jet(0); });
+  for (int n : {2, 8, 32}) {
+    const Grid grid = Sample(flat, n, 0.01);
+    ASSERT_EQ(grid.nu, 3);
+    ASSERT_EQ(grid.nv, 3);
+    EXPECT_TRUE(grid.Param(1, 2).IsSame(kxVector(0.5, 1, 0), 0));
+  }
+}
+
+// The tolerance is tested at the centres of the triangles; their sides may be somewhat farther off.
+TEST(SurfaceSampling, FollowsTheSurfaceWithinTheTolerance) {
+  for (double size : {0.1, 1.0, 1000.0}) {
+    const Surface wave = Wave(size);
+    int previous = 0;
+    for (double tol : {0.01, 0.001}) {
+      const Grid grid = Sample(wave, 64, tol * size);
+      EXPECT_LE(LargestGap(wave, grid), 1.5 * tol * size) << size << ' ' << tol;
+      EXPECT_GT(grid.nu * grid.nv, previous);
+      previous = grid.nu * grid.nv;
+    }
+  }
+}
+
+TEST(SurfaceSampling, AnswersARisingGridOfSurfacePointsWithNormals) {
+  const Surface wave = Wave();
+  const Grid grid = Sample(wave, 16, 0.002);
+  ASSERT_EQ(grid.params.Size(), grid.nu * grid.nv);
+  ASSERT_EQ(grid.points.Size(), grid.nu * grid.nv);
+  ASSERT_EQ(grid.normals.Size(), grid.nu * grid.nv);
+  for (int j = 0; j < grid.nv; ++j) {
+    for (int i = 0; i < grid.nu; ++i) {
+      const kxVector& param = grid.Param(i, j);
+      kxVector pos, normal;
+      wave.PosDrv(param.X(), param.Y(), &pos, nullptr, nullptr, &normal);
+      ASSERT_TRUE(pos.IsSame(grid.points[j * grid.nu + i], 0));
+      ASSERT_TRUE(normal.IsSame(grid.normals[j * grid.nu + i], 0));
+      ASSERT_EQ(param.X(), grid.Param(i, 0).X());
+      ASSERT_EQ(param.Y(), grid.Param(0, j).Y());
+      ASSERT_TRUE(i == 0 || param.X() > grid.Param(i - 1, j).X());
+      ASSERT_TRUE(j == 0 || param.Y() > grid.Param(i, j - 1).Y());
+    }
+  }
+}
+
+// A pass never starts when it could exceed the limits; only the first one runs unconditionally.
+TEST(SurfaceSampling, EndsWithinItsLimits) {
+  const Surface bumps = Bumps();
+  const Surface wave = Wave(100), tube = Tube(3, 50);
+  const std::map<int, int> mostPoints = {{2, 5 * 3}, {4, 2401},     {8, 9409},
+                                         {16, 9409}, {32, 33 * 33}, {100, 101 * 101}};
+  for (const Surface* surface : {&bumps, &wave, &tube}) {
+    for (const auto& [n, most] : mostPoints) {
+      for (double tol : {1e-3, 0.05, 0.2, 10.0}) {
+        for (kxTsType type : {kxTsFull, kxTsSized, kxTsCounted}) {
+          const Grid grid = Sample(*surface, n, tol, type);
+          EXPECT_LE(grid.nu * grid.nv, most) << "n " << n << " tol " << tol << " type " << type;
+        }
+      }
+    }
+  }
+}
+
+TEST(SurfaceSampling, KeepsKnotsAndSparesStraightDirections) {
+  struct Case {
+    int sampling;
+    std::vector<double> uBreaks, vBreaks;
+    int nu, nv;  // 0: refined
+  };
+  const Case cases[] = {
+      {0x10, {0, 1}, {0, 1}, 0, 2},                 // straight in v
+      {0x20, {0, 1}, {0, 1}, 2, 0},                 // straight in u
+      {0x10, {0, 0.2, 1}, {0, 0.4, 0.7, 1}, 0, 4},  // only the knots
+  };
+  for (const Case& c : cases) {
+    Surface surface(
+        [straightU = c.nu != 0](Jet u, Jet v) {
+          return Point{u, v, 0.2 * Sin(5 * (straightU ? v : u))};
+        },
+        c.uBreaks, c.vBreaks);
+    surface.sampling = c.sampling;
+    const Grid grid = Sample(surface, 16, 1e-3);
+    EXPECT_EQ(c.nu ? grid.nu : grid.nv, c.nu + c.nv);
+    EXPECT_GT(std::max(grid.nu, grid.nv), 8);
+    EXPECT_LE(LargestGap(surface, grid), 1.3e-3);
+    for (double t : c.uBreaks) {
+      EXPECT_TRUE(
+          std::any_of(grid.params.begin(), grid.params.end(), [t](const kxVector& p) { return p.X() == t; }));
+    }
+  }
+}
+
+TEST(SurfaceSampling, FollowsCircularDirections) {
+  for (double length : {0.5, 50.0}) {  // the circle is the longer direction, or the shorter one
+    Surface tube = Tube(1, length);
+    tube.sampling = 0x80;
+    const Grid grid = Sample(tube, 16, 0.01);
+    EXPECT_LE(LargestGap(tube, grid), 0.013);
+  }
+}
+
+TEST(SurfaceSampling, LeavesNothingBehindWhenMemoryRunsOut) {
+  const Surface wave = Wave();
+  int nu = 0,
+      nv = 0;  // without arrays, all that is left after the call is a leak, which the sanitizer reports
+  const int refused =
+      FailEachAllocation([&] { wave.GridPnt(kxTsFull, 8, &nu, &nv, nullptr, nullptr, nullptr, 0.01); },
+                         [&] { EXPECT_EQ(nu + nv, 0); });
+  EXPECT_GT(refused, 20);
+}
+
+}  // namespace
