@@ -56,6 +56,7 @@ kxBool kxCurve::IsCano(kxVector* vectors, int* count, int circleOnly) const {
   kxVector found[kxCvCircle::size];
   int n = 0;
   if (!circleOnly && CvType() == kxCvIsLine) {
+    const kxCvIntpl line(this);  // one for both ends
     found[1] = StrPnt();
     found[2] = EndPnt();
     n = 3;
