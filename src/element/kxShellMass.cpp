@@ -6,10 +6,9 @@
 
 namespace {
 
-// The triangles of a face, four indices each: three points and an end mark. A mesh that is missing, or that
-// stands in for the trimmed one, doesn't measure the face.
-kxPolygon Mesh(const kxSurface& surface, kxTsType ts, int count, double tol, int last) {
-  const kxPolygon mesh = surface.Polygon(kxTrue, kxTriTriangle, kxExtNone, ts, count, tol, last);
+// The triangles of a face, four indices each: three points and an end mark.
+kxPolygon Mesh(const kxSurface& surface, kxTsType ts, int count, double tol) {
+  const kxPolygon mesh = surface.Mesh(kxTriTriangle, ts, count, tol);
   if (!mesh.IdxSize() || mesh.TstErr()) kxErrInvSurface().Throw(__FILE__, __LINE__);
   return mesh;
 }
@@ -65,7 +64,7 @@ kxBool kxShell::SfArea(kxTsType ts, int count, double tol, const kxMatrix& m, do
   for (const kxFace* face = topFace_; face; face = face->NextFc()) {
     if (!face->FcSf()) continue;
     try {
-      kxPolygon mesh = Mesh(*face->FcSf(), ts, count, tol, 1);
+      kxPolygon mesh = Mesh(*face->FcSf(), ts, count, tol);
       if (!isUniform) mesh.Trans(m);
       double faceArea = 0;
       ForTriangles(mesh, [&](const kxVector& p0, const kxVector& p1, const kxVector& p2) {
@@ -89,7 +88,7 @@ kxBool kxShell::Volume(kxTsType ts, int count, double tol, const kxMatrix& m, do
 
   Mass mass;
   for (const kxFace* face = topFace_; face; face = face->NextFc()) {
-    ForTriangles(Mesh(*face->FcSf(), ts, count, tol, -2).Trans(m),
+    ForTriangles(Mesh(*face->FcSf(), ts, count, tol).Trans(m),
                  [&](const kxVector& p0, const kxVector& p1, const kxVector& p2) { mass.Add(p0, p1, p2); });
   }
 

@@ -11,6 +11,7 @@
 class kxBound;
 class kxBox;
 class kxCurve;
+class kxCvLib;
 class kxFace;
 class kxKnot;
 class kxMatrix;
@@ -141,6 +142,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   // made is empty, and one that stands in for a trimmed face has the flag Err.
   kxPolygon Polygon(kxBool trim, kxTriType triType, kxExtType ext, kxTsType type, int n, double tol,
                     int k) const;
+  // The trimmed mesh to measure a face by: what goes wrong is raised.
+  kxPolygon Mesh(kxTriType triType, kxTsType type, int n, double tol) const;
 
   // The exact shape as vectors: a plane's 6 (0 and the two lengths; a corner, both directions, the normal,
   // zero) or the 9 or 12 of a cylinder, cone, sphere or torus (kxSfRevol.h). The array must hold 12.
@@ -156,7 +159,7 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   kxSurface& SetNorm() { return SetFlag(normBit), *this; }
   kxSurface& ClrNorm() { return ClrFlag(normBit), *this; }
   kxSurface& TglNorm() { return TstNorm() ? ClrNorm() : SetNorm(); }
-  kxBool TstRvl() const { return Data().TstRvl(); }
+  kxBool TstRvl() const { return data_->TstRvl(); }
 
   void SdAdd() { Link(); }
   void SdRel() { Unlink(); }
@@ -168,16 +171,17 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
       0x10;  // work bits 4 to 7 count the guards that hold an Auto surface's data
   static constexpr int guardBits = 0xF0;
 
-  kxSfData& Data() const {
-    kxAssert(data_ != nullptr);
-    return *data_;
-  }
+  // The data during one query, that of an Auto surface included.
+  class Held;
+
   kxBool intplSurf(kxBool tolerate) const;  // builds the data of an Auto surface without data
   void ifreeSurf() const;
   int CountGuard(int change) const;  // the number of guards after the change
   kxBox subBndBox(kxBool faceBox, kxBoxType type) const;
-  kxPolygon subPolygon(kxBool trim, kxTriType triType, kxExtType ext, kxTsType type, int n, double tol) const;
-  kxPolygon txtPolygon(kxTsType type, kxBool withNormals, int n, double tol) const;
+  kxBox WholeBox(kxBoxType type, double tol) const;  // of the surface, whatever its face
+  kxPolygon subPolygon(kxBool trim, kxTriType triType, kxBool withNormals, int n, double tol,
+                       kxBool strict) const;
+  kxPolygon txtPolygon(kxBool withNormals, int n, double tol) const;
 };
 
 // Gives an Auto surface its data for as long as the guard lives; other surfaces are left alone. Guards nest,
@@ -203,6 +207,19 @@ class kxSfIntpl {
   const kxSurface* surface_;  // null unless this guard counted
 };
 
+class kxSurface::Held {
+ public:
+  explicit Held(const kxSurface* surface) : guard_(surface, kxFalse), data_(surface->data_) {
+    kxAssert(data_ != nullptr);
+  }
+
+  const kxSfData* operator->() const { return data_; }
+
+ private:
+  const kxSfIntpl guard_;
+  const kxSfData* const data_;
+};
+
 // Hides the exact circles of a face's edge curves while its surface is interpolated. Brings back only those
 // that it hid itself.
 class kxSfNoCirc {
@@ -226,5 +243,6 @@ class kxSfPlgnSize {
   kxSfPlgnSize& operator=(const kxSfPlgnSize&) = delete;
 
  private:
-  double saved_;
+  kxCvLib* const library_;
+  const double saved_;
 };
