@@ -234,16 +234,6 @@ void kxCurve::ifreeCurve() const {
   const_cast<kxCurve*>(this)->data_ = nullptr;
 }
 
-int kxCurve::CountGuard(int change) const {
-  const int count = TstWork(guardBits) / guardUnit + change;
-  kxAssert(count >= 0);
-  if (count > guardBits / guardUnit) kxErrOverflow().Throw(__FILE__, __LINE__);
-  kxCurve* const self = const_cast<kxCurve*>(this);
-  self->ClrWork(guardBits);
-  self->SetWork(count * guardUnit);
-  return count;
-}
-
 void kxCvIntpl::Hold(const kxCurve* curve) {
   curve->intplCurve();
   if (curve->CvMdl()->GetMode(keepLines)) return;

@@ -156,9 +156,6 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   void CdRel() { Unlink(); }
 
  private:
-  static constexpr int guardUnit = 0x10;  // work bits 4 to 7 count the guards that hold an Auto curve's line
-  static constexpr int guardBits = 0xF0;
-
   kxCurve& Flag(int bit, bool on) {
     on ? SetFlag(bit) : ClrFlag(bit);
     return *this;
@@ -174,7 +171,6 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
 
   kxBool intplCurve() const;  // builds the line of an Auto curve without data
   void ifreeCurve() const;
-  int CountGuard(int change) const;  // returns how many guards hold the line then
   kxPolyln subPolyline(kxTsType type, int count, double tol, int mode) const;
   kxBox subBndBox(kxBoxType type, int mode) const;
 };

@@ -50,6 +50,16 @@ kxPtr<kxAtData> kxGmOwned::ChgAttr(kxPtr<kxAtData> value, int start, int delta, 
   return carrier ? carrier->ChgAttr(value, start, delta, 0) : kxElem::ChgAttr(value, start, delta, flags);
 }
 
+int kxGmOwned::CountGuard(int change) const {
+  const int count = TstWork(guardBits) / guardUnit + change;
+  kxAssert(count >= 0);
+  if (count > guardBits / guardUnit) kxErrOverflow().Throw(__FILE__, __LINE__);
+  kxGmOwned* const self = const_cast<kxGmOwned*>(this);
+  self->ClrWork(guardBits);
+  self->SetWork(count * guardUnit);
+  return count;
+}
+
 template <class Self, class Data>
 kxGmHandle<Self, Data>::~kxGmHandle() {
   kxInDestructor([this] { kxAssert(!next_ && !prev_); });

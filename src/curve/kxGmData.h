@@ -86,7 +86,15 @@ class kxGmOwned : public kxGmElem {
   bool IsCarried() const { return TstFlag(carriedBit) && ElID() > 0 && owner_; }
   bool IsFree() const { return ElID() == 0 && !TstFlag(carriedBit); }
 
+  // Counts the guards that hold the data of an Auto handle, up to 15, and returns their number after the
+  // change.
+  int CountGuard(int change) const;
+
   kxElem* owner_ = nullptr;
+
+ private:
+  static constexpr int guardUnit = 0x10;  // work bits 4 to 7 hold the number
+  static constexpr int guardBits = 0xF0;
 };
 
 // What points, curves and surfaces have in common. Self is the handle class, Data its data class. A

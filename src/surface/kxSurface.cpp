@@ -228,16 +228,6 @@ void kxSurface::ifreeSurf() const {
   if (TstAuto()) const_cast<kxSurface*>(this)->data_ = nullptr;
 }
 
-int kxSurface::CountGuard(int change) const {
-  const int count = TstWork(guardBits) / guardUnit + change;
-  kxAssert(count >= 0);
-  if (count > guardBits / guardUnit) kxErrOverflow().Throw(__FILE__, __LINE__);
-  kxSurface* const self = const_cast<kxSurface*>(this);
-  self->ClrWork(guardBits);
-  self->SetWork(count * guardUnit);
-  return count;
-}
-
 void kxSfIntpl::Hold(const kxSurface* surface, kxBool tolerate) {
   surface->intplSurf(tolerate);
   if (!surface->data_ || surface->SfMdl()->GetMode(keepSurfaces)) return;

@@ -76,7 +76,7 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   kxModel* SfMdl() const { return PrMdl(); }
   kxFace* SfFc() const;
   kxBool TstAuto() const { return TstFlag(autoBit) != 0; }
-  kxBool TstNorm() const { return TstFlag(normBit) != 0; }
+  kxBool TstNorm() const { return TstFlag(revBit) != 0; }
   kxSfType SfType() const;
   kxBool IsOne() const;  // whether it has data or can get it
 
@@ -156,8 +156,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   kxSurface& SetAuto() { return SetFlag(autoBit), *this; }
   kxSurface& ClrAuto() { return ClrFlag(autoBit), *this; }
   kxSurface& TglAuto() { return TstAuto() ? ClrAuto() : SetAuto(); }
-  kxSurface& SetNorm() { return SetFlag(normBit), *this; }
-  kxSurface& ClrNorm() { return ClrFlag(normBit), *this; }
+  kxSurface& SetNorm() { return SetFlag(revBit), *this; }
+  kxSurface& ClrNorm() { return ClrFlag(revBit), *this; }
   kxSurface& TglNorm() { return TstNorm() ? ClrNorm() : SetNorm(); }
   kxBool TstRvl() const { return data_->TstRvl(); }
 
@@ -165,18 +165,11 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   void SdRel() { Unlink(); }
 
  private:
-  static constexpr int autoBit = 1;
-  static constexpr int normBit = 2;
-  static constexpr int guardUnit =
-      0x10;  // work bits 4 to 7 count the guards that hold an Auto surface's data
-  static constexpr int guardBits = 0xF0;
-
   // The data during one query, that of an Auto surface included.
   class Held;
 
   kxBool intplSurf(kxBool tolerate) const;  // builds the data of an Auto surface without data
   void ifreeSurf() const;
-  int CountGuard(int change) const;  // the number of guards after the change
   kxBox subBndBox(kxBool faceBox, kxBoxType type) const;
   kxBox WholeBox(kxBoxType type, double tol) const;  // of the surface, whatever its face
   kxPolygon subPolygon(kxBool trim, kxTriType triType, kxBool withNormals, int n, double tol,
