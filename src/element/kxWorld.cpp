@@ -18,7 +18,6 @@
 #include "mesh/kxAdptTess.h"
 #include "sets/kxCsOp.h"
 #include "surface/kxSfLib.h"
-#include "surface/kxSfRevol.h"
 
 kxWorld* kx_World = nullptr;
 
@@ -68,7 +67,6 @@ void kxWorld::DelPool() {
   kxAtData::DelList();
   kxElem::DelList();
   kxCvCircle::DelList();
-  kxSfRevol::DelList();
   kxBucketMem::DelList();
 }
 
