@@ -3,6 +3,7 @@
 #include "construct/kxBound.h"
 #include "element/kxAtData.h"
 #include "surface/kxSfPlane.h"
+#include "surface/kxSfRevol.h"
 #include "surface/kxSurface.h"
 
 kxSurface kxSfLib0::Decode(kxBool, const char*, int, int*) { kxNoModule(); }
@@ -19,6 +20,15 @@ kxArray<kxSurface> kxSfLib0::NGreg3(const kxArray<kxBound>&, kxIpType) { kxNoMod
 kxArray<kxSurface> kxSfLib0::NGreg3(const kxBound&, kxIpType, kxBool) { kxNoModule(); }
 kxSurface kxSfLib0::IntplSf(const kxArray<kxBound>&, int, int, int) { kxNoModule(); }
 
+static bool IsRevolution(const kxAtData& record) {
+  try {
+    kxSfRevol::GenRevol(static_cast<const kxVector*>(record.AtData()), record.AtSize());
+    return true;
+  } catch (const NIMError&) {
+    return false;
+  }
+}
+
 // "surface", Auto, normal reversed, kind; then the data record of that kind and, when the kind has the
 // revolution bit, the attribute of the exact surface of revolution.
 kxSurface kxSfLib1::Decode(kxBool asText, const char* buf, int len, int* used) {
@@ -31,11 +41,9 @@ kxSurface kxSfLib1::Decode(kxBool asText, const char* buf, int len, int* used) {
   in.Int(kind);
   if (!in) return kxSurface();
 
+  kxAssert(!isAuto);  // only the surface of a face can be
   kxSurface surface;
-  if (kind == kxSfNone) {
-    if (isAuto) surface.SetAuto();
-  } else {
-    kxAssert(!isAuto);
+  if (kind != kxSfNone) {
     if ((kind & ~kxSfData::rvlbit) != kxSfIsPlane) kxNoModule();
     int dataLen = 0;
     kxPtr<kxSfData> data(new kxSfPlane(asText, in.Rest(), in.Left(), &dataLen));
@@ -45,7 +53,7 @@ kxSurface kxSfLib1::Decode(kxBool asText, const char* buf, int len, int* used) {
       const kxPtr<kxAtData> record(
           kxAtVector(kxSfData::rvldat).Decode(asText, in.Rest(), in.Left(), &recordLen));
       if (!in.Skip(recordLen)) return kxSurface();
-      data->SetRvl(record);
+      if (IsRevolution(*record)) data->SetRvl(record);  // the surface does without a damaged one
     }
     surface = kxSurface(data);
   }
