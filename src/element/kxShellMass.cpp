@@ -6,13 +6,7 @@
 
 namespace {
 
-// The triangles of a face, four indices each: three points and an end mark.
-kxPolygon Mesh(const kxSurface& surface, kxTsType ts, int count, double tol) {
-  const kxPolygon mesh = surface.Mesh(kxTriTriangle, ts, count, tol);
-  if (!mesh.IdxSize() || mesh.TstErr()) kxErrInvSurface().Throw(__FILE__, __LINE__);
-  return mesh;
-}
-
+// Meshes have four indices a triangle: three points and an end mark.
 template <class Triangle>
 void ForTriangles(const kxPolygon& mesh, Triangle triangle) {
   for (int i = 0; i < mesh.IdxSize() - 2; i += 4) {
@@ -64,7 +58,7 @@ kxBool kxShell::SfArea(kxTsType ts, int count, double tol, const kxMatrix& m, do
   for (const kxFace* face = topFace_; face; face = face->NextFc()) {
     if (!face->FcSf()) continue;
     try {
-      kxPolygon mesh = Mesh(*face->FcSf(), ts, count, tol);
+      kxPolygon mesh = face->FcSf()->Mesh(kxTriTriangle, ts, count, tol);
       if (!isUniform) mesh.Trans(m);
       double faceArea = 0;
       ForTriangles(mesh, [&](const kxVector& p0, const kxVector& p1, const kxVector& p2) {
@@ -88,7 +82,7 @@ kxBool kxShell::Volume(kxTsType ts, int count, double tol, const kxMatrix& m, do
 
   Mass mass;
   for (const kxFace* face = topFace_; face; face = face->NextFc()) {
-    ForTriangles(Mesh(*face->FcSf(), ts, count, tol).Trans(m),
+    ForTriangles(face->FcSf()->Mesh(kxTriTriangle, ts, count, tol).Trans(m),
                  [&](const kxVector& p0, const kxVector& p1, const kxVector& p2) { mass.Add(p0, p1, p2); });
   }
 

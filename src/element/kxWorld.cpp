@@ -18,6 +18,7 @@
 #include "mesh/kxAdptTess.h"
 #include "sets/kxCsOp.h"
 #include "surface/kxSfLib.h"
+#include "surface/kxSfRevol.h"
 
 kxWorld* kx_World = nullptr;
 
@@ -67,6 +68,7 @@ void kxWorld::DelPool() {
   kxAtData::DelList();
   kxElem::DelList();
   kxCvCircle::DelList();
+  kxSfRevol::DelList();
   kxBucketMem::DelList();
 }
 
