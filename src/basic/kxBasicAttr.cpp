@@ -18,15 +18,12 @@ struct kxEdit::Attr {
   static void Mark(kxElem* element, bool on) { on ? element->SetWork(mark) : element->ClrWork(mark); }
   static bool IsMarked(const kxElem* element) { return element->TstWork(mark) != 0; }
 
-  // A handle with data of its own.
+  // A handle, and the data of its own.
   template <class T>
   static void MarkHandle(T* handle, bool on) {
     if (!handle) return;
     Mark(handle, on);
-    if constexpr (!std::is_same_v<T, kxPoint>) {
-      if (handle->TstAuto()) return;
-    }
-    if (handle->data_) Mark(handle->data_, on);
+    if (handle->data_ && !handle->TstFlag(T::autoBit)) Mark(handle->data_, on);
   }
 
   static void MarkFace(kxFace* face, bool on) {
@@ -81,17 +78,9 @@ struct kxEdit::Attr {
     ChkElem(element, value->AtName());
   }
 
-  // Logs an attribute change that has been made; takes it back when there is no memory for its record.
-  template <class Logger, class TakeBack>
-  static void LogChange(const kxModel* model, Logger logger, TakeBack takeBack) {
-    kxHistory* const log = Log(model);
-    if (!log) return;
-    try {
-      logger(log);
-    } catch (...) {
-      takeBack();
-      throw;
-    }
+  // Brings back what a change has replaced, when there is no memory for its record.
+  static void Restore(kxElem* element, const char* name, const kxPtr<kxAtData>& former) {
+    former ? element->SetAttr(former, kxAtDirect) : element->DelAttr(name, kxAtDirect);
   }
 };
 
@@ -232,49 +221,46 @@ const char* kxBasic0::SetAt(kxElem* element, kxPtr<kxAtData> attribute) {
   const char* const name = attribute->AtName();
   kxModel* const model = element->PrMdl();
   // Only a plain attribute outside a trial may replace another one: the old value gets no record.
-  const kxHistory* const log = kxEdit::Log(model);
-  kxAssert(!log || !element->GetAttr(name) || (log->HstMode() == 0 && attribute->AtType() == kxAtPlain));
+  const kxHistory* const history = model->LcHst();
+  kxAssert(!history || !element->GetAttr(name) ||
+           (history->HstMode() == 0 && attribute->AtType() == kxAtPlain));
+  kxHistory* const log = kxEdit::Log(model);
 
   const kxPtr<kxAtData> former = element->SetAttr(attribute, kxAtDirect);
-  Attr::LogChange(
-      model, [&](kxHistory* history) { history->HSetAt(element->ElID(), element->ElType(), attribute); },
-      [&] {
-        element->DelAttr(name, kxAtDirect);
-        element->SetAttr(former, kxAtDirect);
-      });
+  try {
+    if (log) log->HSetAt(element->ElID(), element->ElType(), attribute);
+  } catch (...) {
+    Attr::Restore(element, name, former);
+    throw;
+  }
   return name;
 }
 
 kxPtr<kxAtData> kxBasic0::DelAt(kxElem* element, const char* name) {
   Attr::ChkElem(element, name);
-  kxModel* const model = element->PrMdl();
-  if (!element->GetAttr(name)) return nullptr;
-  kxEdit::Log(model);
-
-  const kxPtr<kxAtData> removed = element->DelAttr(name, kxAtDirect);
-  Attr::LogChange(
-      model, [&](kxHistory* history) { history->HDelAt(element->ElID(), element->ElType(), removed); },
-      [&] { element->SetAttr(removed, kxAtDirect); });
-  return removed;
+  const kxPtr<kxAtData> stored = element->GetAttr(name);
+  if (!stored) return nullptr;
+  if (kxHistory* const log = kxEdit::Log(element->PrMdl()))
+    log->HDelAt(element->ElID(), element->ElType(), stored);
+  return element->DelAttr(name, kxAtDirect);
 }
 
 kxPtr<kxAtData> kxBasic0::ChgAt(kxElem* element, kxPtr<kxAtData> attribute, int start, int delta) {
   Attr::ChkValue(element, attribute);
   const char* const name = attribute->AtName();
   kxModel* const model = element->PrMdl();
-  kxAssert(!kxEdit::Log(model) || std::strlen(name) < 16);  // what its record has room for
+  kxAssert(!model->LcHst() || std::strlen(name) < 16);  // what its record has room for
+  kxHistory* const log = kxEdit::Log(model);
 
-  // Sharing the stored value makes the element change a copy of it.
-  const kxPtr<kxAtData> former = element->GetAttr(name);
-  kxAssert(former != nullptr);
+  // As long as this function holds the stored value, too, the element changes a copy of it.
+  const kxPtr<kxAtData> former = log ? element->GetAttr(name) : nullptr;
   const kxPtr<kxAtData> overwritten = element->ChgAttr(attribute, start, delta, kxAtDirect);
-  kxAssert(overwritten != nullptr);
-  Attr::LogChange(
-      model,
-      [&](kxHistory* history) {
-        history->HChgAt(element->ElID(), element->ElType(), name, start, delta, attribute, overwritten);
-      },
-      [&] { element->SetAttr(former, kxAtDirect); });
+  try {
+    if (log) log->HChgAt(element->ElID(), element->ElType(), name, start, delta, attribute, overwritten);
+  } catch (...) {
+    Attr::Restore(element, name, former);
+    throw;
+  }
   return overwritten;
 }
 

@@ -31,35 +31,15 @@ struct kxEdit::Geom {
     return handle->owner_->PrMdl();
   }
 
-  // Into the model with its data and back.
+  // Out of the model, with its data. Remove says how each of the two goes.
   template <class Handle>
-  static void Enter(Handle* handle, kxModel* model) {
-    Register(model, handle);
-    if (handle->data_) {
-      try {
-        Register(model, handle->data_);
-      } catch (...) {
-        GiveBack(model, handle);
-        throw;
-      }
-      handle->Link();
-    }
-    handle->owner_ = model;
-  }
-  template <class Handle>
-  static void Leave(Handle* handle, kxModel* model) {
+  static void Leave(Handle* handle, kxModel* model, void (*remove)(kxModel*, kxElem*)) {
     handle->owner_ = nullptr;
     if (handle->data_) {
-      handle->Unlink();
-      Unregister(model, handle->data_);
+      if (handle->next_) handle->Unlink();
+      remove(model, handle->data_);
     }
-    Unregister(model, handle);
-  }
-  // Takes a new element out again, with its ID.
-  static void GiveBack(kxModel* model, kxElem* element) {
-    const int id = element->ElID();
-    Unregister(model, element);
-    if (model->MaxID_(element->ElType()) == id) --model->MaxID_(element->ElType());
+    remove(model, handle);
   }
 
   template <class Handle>
@@ -70,17 +50,16 @@ struct kxEdit::Geom {
     Fits(Kind<Handle>::IsStorable(handle));
     kxHistory* const log = Log(model);
 
-    Enter(handle, model);
-    if (!log) return;
     try {
-      (log->*Kind<Handle>::made)(handle->ElID(), DataId(handle), handle);
-    } catch (...) {
+      Register(model, handle);
+      handle->owner_ = model;
       if (handle->data_) {
-        handle->Unlink();
-        GiveBack(model, handle->data_);
+        Register(model, handle->data_);
+        handle->Link();
       }
-      handle->owner_ = nullptr;
-      GiveBack(model, handle);
+      if (log) (log->*Kind<Handle>::made)(handle->ElID(), DataId(handle), handle);
+    } catch (...) {
+      Leave(handle, model, TakeBack);
       throw;
     }
   }
@@ -92,7 +71,7 @@ struct kxEdit::Geom {
     kxAssert(Kind<Handle>::IsStorable(handle));
     if (kxHistory* const log = Log(model))
       (log->*Kind<Handle>::killed)(handle->ElID(), DataId(handle), handle);
-    Leave(handle, model);
+    Leave(handle, model, Unregister);
   }
 
   template <class Handle>
@@ -140,8 +119,8 @@ struct kxEdit::Geom {
     kxAssert(!IsAuto(handle));
     kxHistory* const log = Log(model);
 
-    K::Reset(basic, carrier);
     handle->ClrAttr(kxAtPlain, 0);
+    K::Reset(basic, carrier);
     K::In(carrier) = handle;
     handle->owner_ = carrier;
     handle->SetFlag(Handle::carriedBit);
@@ -159,7 +138,6 @@ struct kxEdit::Geom {
     kxHistory* const log = Log(model);
 
     K::Reset(basic, carrier);
-    kxAssert(!IsAuto(handle) || !handle->data_);
     if (log) (log->*K::detached)(carrier->ElID(), handle->ElID());
     Touch(carrier);
     Touch(carrier->shell_);
@@ -172,25 +150,35 @@ struct kxEdit::Geom {
   // Sets. Logger is the member of kxHistory with the operation's name.
   using SetLogger = void (kxHistory::*)(int);
   using ShellLogger = void (kxHistory::*)(int, int);
+  template <class Type>
+  using KindLogger = void (kxHistory::*)(int, Type);
 
   template <class Set>
   static Set* MakeSet(kxModel* model, SetLogger logger) {
     kxAssert(model != nullptr);
     kxHistory* const log = Log(model);
-    Set* const set = new Set;
-    try {
-      Register(model, set);
-    } catch (...) {
-      delete set;
-      throw;
-    }
+    Draft draft(model);
+    Set* const set = draft.Add(new Set);
+    draft.Keep();
     set->owner_ = model;
     if (log) (log->*logger)(set->ElID());
     return set;
   }
-  static void KillSet(kxGmSet* set, SetLogger logger) {
+  // The kind goes first, so that undo brings it back.
+  template <class Type>
+  static void KillSet(kxGmSet* set, KindLogger<Type> kindLogger, SetLogger logger) {
     kxModel* const model = ModelOf(set);
-    if (kxHistory* const log = Log(model)) (log->*logger)(set->ElID());
+    Fits(!set->IsCarried());
+    const Type kind = ClrKind(set, kindLogger);
+    try {
+      if (kxHistory* const log = Log(model)) (log->*logger)(set->ElID());
+    } catch (...) {
+      if (kind != 0) {
+        set->SetFlag(kind);
+        model->history_->current_->records_.RemoveLast();
+      }
+      throw;
+    }
     set->owner_ = nullptr;
     Unregister(model, set);
     delete set;
@@ -221,7 +209,7 @@ struct kxEdit::Geom {
   }
 
   template <class Type>
-  static void SetKind(kxGmSet* set, Type kind, void (kxHistory::*logger)(int, Type)) {
+  static void SetKind(kxGmSet* set, Type kind, KindLogger<Type> logger) {
     kxModel* const model = ModelOf(set);
     Fits(set->Kind() == 0);
     if (kind == 0) return;
@@ -231,7 +219,7 @@ struct kxEdit::Geom {
     if (log) (log->*logger)(set->ElID(), kind);
   }
   template <class Type>
-  static Type ClrKind(kxGmSet* set, void (kxHistory::*logger)(int, Type)) {
+  static Type ClrKind(kxGmSet* set, KindLogger<Type> logger) {
     kxModel* const model = ModelOf(set);
     const Type kind = static_cast<Type>(set->Kind());
     if (kind == 0) return kind;
@@ -341,21 +329,8 @@ kxVertex* kxBasic0::Dpt3(kxPoint* point) { return Geom::Detach(this, point); }
 
 kxSfSet* kxBasic0::Mss(kxModel* model) { return Geom::MakeSet<kxSfSet>(model, &kxHistory::HMss); }
 kxCvSeq* kxBasic0::Mcs(kxModel* model) { return Geom::MakeSet<kxCvSeq>(model, &kxHistory::HMcs); }
-
-// The kind goes first, so that undo brings it back.
-void kxBasic0::Kss(kxSfSet* set) {
-  kxAssert(set != nullptr);
-  kxEdit::Fits(!set->IsCarried());
-  Dtyss(set);
-  Geom::KillSet(set, &kxHistory::HKss);
-}
-void kxBasic0::Kcs(kxCvSeq* set) {
-  kxAssert(set != nullptr);
-  kxEdit::Fits(!set->IsCarried());
-  Dtycs(set);
-  Geom::KillSet(set, &kxHistory::HKcs);
-}
-
+void kxBasic0::Kss(kxSfSet* set) { Geom::KillSet(set, &kxHistory::HDtyss, &kxHistory::HKss); }
+void kxBasic0::Kcs(kxCvSeq* set) { Geom::KillSet(set, &kxHistory::HDtycs, &kxHistory::HKcs); }
 void kxBasic0::Tss(kxShell* shell, kxSfSet* set) { Geom::TieSet(shell, set, &kxHistory::HTss); }
 void kxBasic0::Tcs(kxShell* shell, kxCvSeq* set) { Geom::TieSet(shell, set, &kxHistory::HTcs); }
 kxShell* kxBasic0::Dss(kxSfSet* set) { return Geom::DetachSet(set, &kxHistory::HDss); }

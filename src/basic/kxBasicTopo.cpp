@@ -222,7 +222,7 @@ void kxBasic0::Kve(kxHalf* h) {
   kxVertex* const start = mate->vertex_;
   kxEdit::Fits(edge->right_ == h && Topo::Mate(prev) == next && next->edge_->right_ == prev);
   kxEdit::Fits(!Topo::HeadsLoop(h) && !Topo::HeadsLoop(mate));
-  kxEdit::Fits(Topo::HeadsVertex(h) && Topo::HeadsVertex(mate) && vertex != start && edge != next->edge_);
+  kxEdit::Fits(Topo::HeadsVertex(h) && Topo::HeadsVertex(mate));
   kxEdit::Fits(Topo::IsNewest(edge) && Topo::IsNewest(vertex));
 
   if (kxHistory* const log = kxEdit::Log(model))
@@ -269,7 +269,7 @@ void kxBasic0::Jvke(kxHalf* h1, kxHalf* h2) {
   kxEdge* const edge = kxEdit::Link(h1->edge_);
   kxVertex* const vertex = h1->vertex_;
   kxVertex* const kept = h2->vertex_;
-  kxEdit::Fits(edge->right_ == h1 && edge->left_ == h2 && vertex != kept);
+  kxEdit::Fits(edge->right_ == h1 && edge->left_ == h2);
   // A loop of these two halves alone becomes a lone vertex; else the kept one must not be a dead end.
   const bool isWholeLoop = h1->next_ == h2 && h2->next_ == h1;
   kxEdit::Fits(!Topo::HeadsLoop(h1) && (isWholeLoop || (!Topo::HeadsLoop(h2) && h1->next_ != h2)));
@@ -292,13 +292,11 @@ void kxBasic0::Jvke(kxHalf* h1, kxHalf* h2) {
 
 void kxBasic0::XchgHf(kxEdge* edge) {
   kxAssert(edge && edge->shell_ && edge->shell_->model_);
-  kxCurve* const curve = edge->curve_;
+  kxHistory* const log = kxEdit::Log(edge->shell_->model_);
   ChgIntplEd(edge);
-  kxAssert(!curve || !curve->TstAuto() || !curve->data_);
-
-  if (kxHistory* const log = kxEdit::Log(edge->shell_->model_)) log->HXchgHf(edge->ElID());
+  if (log) log->HXchgHf(edge->ElID());
   std::swap(edge->left_, edge->right_);
-  if (curve && !curve->TstAuto()) curve->TglDir();
+  if (edge->curve_ && !edge->curve_->TstAuto()) edge->curve_->TglDir();
   kxEdit::Touch(edge);
 }
 
@@ -344,7 +342,7 @@ void kxBasic0::Kef(kxHalf* h1, kxHalf* h2) {
   kxFace* const face = oldLoop->face_;
   kxVertex* const v1 = h1->vertex_;
   kxVertex* const v2 = h2->vertex_;
-  kxEdit::Fits(edge->left_ == h1 && edge->right_ == h2 && loop->face_ != face);
+  kxEdit::Fits(edge->left_ == h1 && edge->right_ == h2);
   kxEdit::Fits(face->outer_ == oldLoop && oldLoop->next_ == oldLoop);
   kxEdit::Fits(Topo::HeadsLoop(h1) && Topo::HeadsLoop(h2));
   kxEdit::Fits((v1 == v2 || Topo::HeadsVertex(h1)) && Topo::HeadsVertex(h2));
@@ -437,10 +435,11 @@ void kxBasic0::Kfmrh(kxFace* face, kxLoop* loop) {
   kxAssert(model != nullptr);
   kxEdit::Fits(oldFace != face && oldFace->shell_ == face->shell_);
   kxEdit::Fits(oldFace->outer_ == loop && loop->next_ == loop && Topo::IsNewest(oldFace));
+  kxHistory* const log = kxEdit::Log(model);
+
   ChgIntplFcAdj(face, kxFalse);
   ChgIntplFcAdj(oldFace, kxFalse);
-
-  if (kxHistory* const log = kxEdit::Log(model)) log->HKfmrh(face->ElID(), loop->ElID(), oldFace->ElID());
+  if (log) log->HKfmrh(face->ElID(), loop->ElID(), oldFace->ElID());
   loop->RelFc();
   loop->AddFc(face);
   kxEdit::Touch(face);
@@ -454,11 +453,11 @@ kxFace* kxBasic0::Mfkrh(kxLoop* loop) {
   kxAssert(face->shell_ && face->shell_->model_);
   kxModel* const model = face->shell_->model_;
   kxEdit::Fits(face->outer_ != loop && face->top_ == loop);
-  ChgIntplFcAdj(face, kxFalse);
   kxHistory* const log = kxEdit::Log(model);
 
   kxEdit::Draft draft(model);
   kxFace* const newFace = draft.Add(new kxFace(face->shell_));
+  ChgIntplFcAdj(face, kxFalse);
   draft.Keep();
 
   loop->RelFc();
@@ -480,10 +479,10 @@ kxFace* kxBasic0::RingMv(kxLoop* loop, kxFace* face, kxLoop** formerOuter) {
 
   kxLoop* const former = stays ? kxEdit::Link(from->outer_) : loop;
   if (!stays || former != loop) {
+    kxHistory* const log = kxEdit::Log(from->shell_->model_);
     ChgIntplFcAdj(from, kxFalse);
     if (!stays) ChgIntplFcAdj(face, kxFalse);
-    if (kxHistory* const log = kxEdit::Log(from->shell_->model_))
-      log->HRingMv(loop->ElID(), from->ElID(), former->ElID(), face->ElID(), stays);
+    if (log) log->HRingMv(loop->ElID(), from->ElID(), former->ElID(), face->ElID(), stays);
     if (stays) {
       from->outer_ = loop;
     } else {

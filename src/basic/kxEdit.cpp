@@ -24,6 +24,12 @@ void kxEdit::Unregister(kxModel* model, kxElem* element) {
   element->SetID(0);
 }
 
+void kxEdit::TakeBack(kxModel* model, kxElem* element) {
+  int& max = model->MaxID_(element->ElType());
+  if (element->ElID() != 0 && element->ElID() == max) --max;
+  Unregister(model, element);
+}
+
 void kxEdit::Delete(kxModel* model, kxElem* element) {
   model->hash_->Remove(element);
   delete element;
@@ -38,8 +44,7 @@ void kxEdit::Draft::Own(kxElem* element) {
 kxEdit::Draft::~Draft() noexcept(false) {
   while (count_ > 0) {
     kxElem* const element = elements_[--count_];
-    int& max = model_->MaxID_(element->ElType());
-    if (element->ElID() != 0 && element->ElID() == max) --max;
-    Delete(model_, element);
+    TakeBack(model_, element);
+    delete element;
   }
 }

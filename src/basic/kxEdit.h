@@ -55,6 +55,8 @@ struct kxEdit {
   static void Register(kxModel* model, kxElem* element, int id);
   // Takes it out of the index; its ID is 0 afterwards.
   static void Unregister(kxModel* model, kxElem* element);
+  // The same for an element that an operation has just made and gives up; its ID can be given again.
+  static void TakeBack(kxModel* model, kxElem* element);
   // Takes a topology element out of the index and deletes it.
   static void Delete(kxModel* model, kxElem* element);
 
