@@ -14,7 +14,8 @@ namespace {
 constexpr double pi = std::numbers::pi;
 
 // A full turn that was written with few digits may come back a little larger.
-double Snap(double angle) { return std::abs(angle - 2 * pi) <= 1e-6 ? 2 * pi : angle; }
+constexpr double fewDigits = 1e-6;
+double Snap(double angle) { return std::abs(angle - 2 * pi) <= fewDigits ? 2 * pi : angle; }
 
 // The frame of the arc run from its end to its start.
 void ReverseFrame(kxVector& x, kxVector& y, kxVector& z, double angle) {
@@ -25,18 +26,24 @@ void ReverseFrame(kxVector& x, kxVector& y, kxVector& z, double angle) {
 
 }  // namespace
 
-kxBool kxCvCircle::IsCircle(const kxVector* canonical, int n) {
-  if (!canonical || n != size) return kxFalse;
-  const kxVector &form = canonical[0], &x = canonical[2], &y = canonical[3], &z = canonical[4],
-                 &sweep = canonical[5];
+kxBool kxCvCircle::IsFrame(const kxVector& x, const kxVector& y, const kxVector& z) {
   const kxEpsValues& eps = kxCurEps();
   for (const kxVector* axis : {&x, &y, &z}) {
     if (!eps.IsSame(axis->Length2(), 1, 2 * eps.Eps1())) return kxFalse;
   }
-  const double angle = Snap(sweep.X());
-  return form.X() == 1 && form.Y() > 0 && form.Z() == 0 && angle > 0 && angle <= 2 * pi && sweep.Y() == 0 &&
-         sweep.Z() == 0 && x.IsPerp(y, eps.Eps1()) && y.IsPerp(z, eps.Eps1()) && z.IsPerp(x, eps.Eps1()) &&
-         x % y * z > 0;
+  return x.IsPerp(y, eps.Eps1()) && y.IsPerp(z, eps.Eps1()) && z.IsPerp(x, eps.Eps1()) && x % y * z > 0;
+}
+
+kxBool kxCvCircle::IsArc(const kxVector* canonical, int n) {
+  if (!canonical || n != size) return kxFalse;
+  const kxVector &form = canonical[0], &sweep = canonical[5];
+  return form.X() == 1 && form.Y() > 0 && form.Z() == 0 && sweep.X() >= -fewDigits &&
+         sweep.X() <= 2 * pi + fewDigits && sweep.Y() == 0 && sweep.Z() == 0 &&
+         IsFrame(canonical[2], canonical[3], canonical[4]);
+}
+
+kxBool kxCvCircle::IsCircle(const kxVector* canonical, int n) {
+  return IsArc(canonical, n) && canonical[5].X() > 0;
 }
 
 kxCvCircle::kxCvCircle(const kxVector* canonical, int n) {

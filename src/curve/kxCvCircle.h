@@ -20,6 +20,8 @@ class kxCvCircle final : public kxMemory {
 
   kxCvCircle(const kxVector* canonical, int n);
   static kxBool IsCircle(const kxVector* canonical, int n);  // whether the constructor accepts it
+  static kxBool IsArc(const kxVector* canonical, int n);     // the same, but the angle may be 0
+  static kxBool IsFrame(const kxVector& x, const kxVector& y, const kxVector& z);
   static kxPtr<kxCvCircle> GenCircle(const kxVector* canonical, int n);
   static void RevCircle(kxVector* canonical, int n);  // turns a canonical form round in place
 

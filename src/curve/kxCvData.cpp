@@ -174,12 +174,7 @@ void kxCvData::CircleReverse() {
 }
 
 void kxCvData::CircleTrans(const kxMatrix& m) {
-  const auto isReflection = [&m] {
-    kxVector origin, x, y, z;
-    m.OrigAxis(&origin, &x, &y, &z);
-    return kxMatrix(origin, -x, y, z, kxCurEps().Eps1(), kxCurEps().Eps0(), kxPrjNone).F();
-  };
-  if (m.F() || isReflection()) {
+  if (IsRigid(m)) {
     EditCircle([&m](kxCvCircle& c) { c.Trans(m); });
   } else {
     SetCrc(nullptr);  // the image need not be a circle

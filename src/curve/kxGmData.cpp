@@ -14,6 +14,13 @@ kxGmData::~kxGmData() {
   kxInDestructor([this] { kxAssert(count_ == 0 && !first_); });
 }
 
+bool kxGmData::IsRigid(const kxMatrix& m) {
+  if (m.F()) return true;
+  kxVector origin, x, y, z;
+  m.OrigAxis(&origin, &x, &y, &z);
+  return kxMatrix(origin, -x, y, z, kxCurEps().Eps1(), kxCurEps().Eps0(), kxPrjNone).F();
+}
+
 void kxGmData::ChkData(kxElType handle) const {
   kxCheck((ElID() != 0) == (first_ != nullptr));
   if (!first_) return;

@@ -41,6 +41,9 @@ class kxGmData : public kxElem {
     return tol > 0 ? tol : SpType() == kxSpModel ? kxCurEps().Eps1() : kxCurEps().Eps0();
   }
 
+  // Whether a transform keeps all shapes and sizes: a rigid motion, also one with a reflection.
+  static bool IsRigid(const kxMatrix& m);
+
   // The checks of IsValid that all data shares; handle is the element type of its handles.
   void ChkData(kxElType handle) const;
 

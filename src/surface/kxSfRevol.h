@@ -1,15 +1,4 @@
-// Exact descriptions of the cylinders, cones, spheres and tori that surface data may carry beside its
-// free-form geometry. They live for one operation: GenRevol reads the vectors stored on the data (the
-// attribute "_!RvlDat"), GetRevol writes them back.
-//
-//   [0]  kind, r1, r2        1 sphere (radius, 0), 2 cylinder (radius, 0), 3 cone (radius at the profile's
-//   start and
-//                            one unit of z further on), 4 torus (major, minor)
-//   [1]  O                   a point of the axis
-//   [2]  X, [3] Y, [4] Z     right-handed unit frame: Z the axis, X and Z span the plane of the profile
-//   [5]  angle, along, 0     sweep in [0, 2 pi]; along 3: v runs along the profile, 1: u does, backwards
-//   [6]  0, [7] start, [8] end                     profile of a cylinder or cone, a segment
-//   [6]  1 r 0, [7] centre, [8] x, [9] y, [10] normal, [11] sweep 0 0    profile of a sphere or torus, an arc
+// Exact cylinders, cones, spheres and tori.
 #pragma once
 
 #include "foundation/kxMemory.h"
@@ -22,128 +11,152 @@ class kxMatrix;
 
 enum kxRvlType : int { kxRvlSphere = 1, kxRvlCylinder = 2, kxRvlCone = 3, kxRvlTorus = 4 };
 
+// An exact surface of revolution: a profile, which is a segment or an arc q(s), s from 0 to 1, turned by t
+// about an axis:
+//
+//   S(t, s) = O + a (cos t X + sin t Y) + h Z      a, h: the coordinates of q(s) - O along X and Z
+//
+// Such surfaces are stored as free-form surface data; to keep them exact, the data carries a record beside
+// its own form in the attribute "_!RvlDat", and builds one of these objects from it for each use. The record
+// has 9 or 12 vectors:
+//
+//   [0]          (kind, r1, r2)   sphere and cylinder: radius and 0; torus: major and minor radius;
+//                                 cone: radius at the profile's start, and one unit of Z further on
+//   [1]          O                a point of the axis; the centre of a sphere or torus
+//   [2] [3] [4]  X, Y, Z          a right-handed frame of unit vectors: Z is the axis, q lies along X and Z
+//   [5]          (A, along, 0)    0 <= A <= 2 pi; along 3: t = u A, s = v; along 1: t = v A, s = 1 - u
+//   [6] [7] [8]  0, start, end    the profile of a cylinder or cone
+//   [6] to [11]                   the profile of a sphere or torus, in the form of kxCvCircle
 class kxSfRevol : public kxMemory {
  public:
-  static constexpr int maxVectors = 12;
+  static constexpr int lineSize = 9;
+  static constexpr int arcSize = 12;
 
-  // Raises kxErrAssert for vectors that don't describe one of the four kinds.
-  static kxPtr<kxSfRevol> GenRevol(const kxVector* vectors, int n);
-  // Side code 1 to 4 as the iso-curve (type, value) on it; true when a negative code runs it backwards.
+  static kxBool IsRecord(const kxVector* record, int n);  // whether GenRevol accepts it
+  static kxPtr<kxSfRevol> GenRevol(const kxVector* record, int n);
+  void GetRevol(kxVector* record, int* n) const;
+
+  // The side 1 to 4 of the unit square as the curve u = value or v = value; true when a negative side runs it
+  // backwards.
   static kxBool BndPrmType(int side, kxPrmType* type, double* value);
 
   static void* operator new(std::size_t size);
   static void operator delete(void* block, std::size_t size);
   static void DelList();
 
-  kxRvlType RvlType() const { return type_; }
+  kxRvlType RvlType() const { return static_cast<kxRvlType>(static_cast<int>(record_[0].X())); }
 
-  // As in kxSfData; curves are told by their side code.
-  virtual kxBool PosDrv(double u, double v, kxVector* pos, kxVector* du = nullptr, kxVector* dv = nullptr,
-                        kxVector* normal = nullptr, kxVector* duu = nullptr, kxVector* duv = nullptr,
-                        kxVector* dvu = nullptr, kxVector* dvv = nullptr, kxVector* normalDu = nullptr,
-                        kxVector* normalDv = nullptr) const;
-  virtual kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
-                         kxBool inside, double maxDist, kxBool useStart, double uStart, double vStart) const;
+  // As in kxSfData, but curves are named by their sides.
+  kxBool PosDrv(double u, double v, kxVector* pos, kxVector* du = nullptr, kxVector* dv = nullptr,
+                kxVector* normal = nullptr, kxVector* duu = nullptr, kxVector* duv = nullptr,
+                kxVector* dvu = nullptr, kxVector* dvv = nullptr, kxVector* normalDu = nullptr,
+                kxVector* normalDv = nullptr) const;
+  // With inside, a foot that lies outside in one parameter is still accepted: the exact surface may end a
+  // little before its face does.
+  kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist, kxBool inside,
+                 double maxDist, kxBool useStart, double uStart, double vStart) const;
   virtual kxBool IsTabul(int* side, kxVector* direction, kxPrmType* along) const;
-  virtual kxBool IsRevol(int* side, kxVector* origin, kxVector* x, kxVector* y, kxVector* z, double* angle,
-                         kxPrmType* along) const;
+  kxBool IsRevol(int* side, kxVector* origin, kxVector* x, kxVector* y, kxVector* z, double* angle,
+                 kxPrmType* along) const;
   virtual kxBool IsRuled(int* first, int* second, kxPrmType* along) const;
-  // The exact circle on a side (value 0 or 1) as a new "_!CrcDat" attribute; null when it is a line or a
-  // point.
-  virtual kxPtr<kxAtData> IsoPrm(kxPrmType type, double value) const = 0;
-  virtual void Move(const kxVector& d);
-  virtual void Rotate(const kxVector& point, const kxVector& axis, double angle);
-  virtual void Scale(const kxVector& centre, double factor);
-  virtual void Mirror(const kxVector& point, const kxVector& normal);
-  virtual void Trans(const kxMatrix& m);  // a rigid motion, possibly with a reflection
-  virtual void Reverse() = 0;
-  virtual void RotPrm(int code) = 0;  // 1 to 3 quarter turns
-  virtual void GetRevol(kxVector* vectors, int* n) const;
+  // The exact circle of a side, value 0 or 1, as a new attribute "_!CrcDat"; null for a line and for a point.
+  kxPtr<kxAtData> IsoPrm(kxPrmType type, double value) const;
+
+  void Move(const kxVector& d);
+  void Rotate(const kxVector& point, const kxVector& axis, double angle);
+  void Scale(const kxVector& centre, double factor);
+  void Mirror(const kxVector& point, const kxVector& normal);
+  void Trans(const kxMatrix& m);  // a rigid motion, also one with a reflection
+  void Reverse();                 // exchanges u and v
+  void RotPrm(int code);          // turns the unit square by 1 to 3 quarter turns
 
  protected:
-  // A point of the profile and its derivatives.
   struct Profile {
     kxVector pos, d1, d2;
   };
 
-  kxSfRevol(const kxVector* vectors, int n);
+  kxSfRevol(const kxVector* record, int n);
+
+  const kxVector& Origin() const { return record_[1]; }
+  const kxVector& X() const { return record_[2]; }
+  const kxVector& Y() const { return record_[3]; }
+  const kxVector& Z() const { return record_[4]; }
+  double Angle() const { return record_[5].X(); }
+  bool IsAlongV() const { return static_cast<int>(record_[5].Y()) == kxPrmV; }
 
   virtual Profile ProfileAt(double s) const = 0;
-  virtual kxVector ProfileFoot(const kxVector& point, double* s) const = 0;  // s not limited to [0, 1]
+  // The nearest point on the whole line or circle of the profile, and its parameter. Where all are as near,
+  // inside asks for one of the profile.
+  virtual kxVector ProfileFoot(const kxVector& point, bool inside, double* s) const = 0;
+  virtual kxVector ProfileMean() const = 0;               // its centre of gravity
+  virtual kxPtr<kxAtData> ProfileCircle(double t) const;  // turned by t; null for a segment
+  virtual void ReverseProfile() = 0;
+  virtual void calcConeRadi() {}  // after a change of the profile
 
-  kxPtr<kxAtData> CircleThrough(const kxVector& profilePoint) const;
-  bool IsOnPlane(const kxVector& point, double tol) const;  // the plane of the profile
+  kxVector record_[arcSize];
+  const int size_;
 
-  kxRvlType type_;
-  kxVector origin_, x_, y_, z_;
-  kxPrmType along_;
-  double r1_, r2_;
-  double angle_;
+ private:
+  template <class OfPoint, class OfDirection>
+  void Map(OfPoint ofPoint, OfDirection ofDirection);
+  void ToggleAlong() { record_[5].Y_() = IsAlongV() ? kxPrmU : kxPrmV; }
+  kxVector InPlane(const kxVector& q) const;  // from the origin; q must lie in the plane of X and Z
 };
 
 class kxSfRevLine : public kxSfRevol {
  public:
-  kxBool IsTabul(int* side, kxVector* direction, kxPrmType* along) const override;
   kxBool IsRuled(int* first, int* second, kxPrmType* along) const override;
-  kxPtr<kxAtData> IsoPrm(kxPrmType type, double value) const override;
-  void Move(const kxVector& d) override;
-  void Rotate(const kxVector& point, const kxVector& axis, double angle) override;
-  void Scale(const kxVector& centre, double factor) override;
-  void Mirror(const kxVector& point, const kxVector& normal) override;
-  void Trans(const kxMatrix& m) override;
-  void Reverse() override;
-  void RotPrm(int code) override;
-  void GetRevol(kxVector* vectors, int* n) const override;
 
  protected:
-  kxSfRevLine(const kxVector* vectors, int n);
+  using kxSfRevol::kxSfRevol;
+
+  const kxVector& Start() const { return record_[7]; }
+  const kxVector& End() const { return record_[8]; }
+
   Profile ProfileAt(double s) const override;
-  kxVector ProfileFoot(const kxVector& point, double* s) const override;
-
-  kxVector start_, end_;
-
- private:
-  void calcConeRadi();
+  kxVector ProfileFoot(const kxVector& point, bool inside, double* s) const override;
+  kxVector ProfileMean() const override;
+  void ReverseProfile() override;
 };
 
 class kxSfCylind final : public kxSfRevLine {
  public:
-  kxSfCylind(const kxVector* vectors, int n);
+  kxSfCylind(const kxVector* record, int n) : kxSfRevLine(record, n) {}
+  kxBool IsTabul(int* side, kxVector* direction, kxPrmType* along) const override;
 };
 
 class kxSfCone final : public kxSfRevLine {
  public:
-  kxSfCone(const kxVector* vectors, int n);
+  kxSfCone(const kxVector* record, int n) : kxSfRevLine(record, n) {}
+
+ private:
+  void calcConeRadi() override;
 };
 
-// r2_ is the radius of the arc.
 class kxSfRevCirc : public kxSfRevol {
- public:
-  kxPtr<kxAtData> IsoPrm(kxPrmType type, double value) const override;
-  void Move(const kxVector& d) override;
-  void Rotate(const kxVector& point, const kxVector& axis, double angle) override;
-  void Scale(const kxVector& centre, double factor) override;
-  void Mirror(const kxVector& point, const kxVector& normal) override;
-  void Trans(const kxMatrix& m) override;
-  void Reverse() override;
-  void RotPrm(int code) override;
-  void GetRevol(kxVector* vectors, int* n) const override;
-
  protected:
-  kxSfRevCirc(const kxVector* vectors, int n);
-  Profile ProfileAt(double s) const override;
-  kxVector ProfileFoot(const kxVector& point, double* s) const override;
+  using kxSfRevol::kxSfRevol;
 
-  kxVector centre_, arcX_, arcY_, arcNormal_;
-  double sweep_;
+  double ArcRadius() const { return record_[6].Y(); }
+  const kxVector& ArcCentre() const { return record_[7]; }
+  const kxVector& ArcX() const { return record_[8]; }
+  const kxVector& ArcY() const { return record_[9]; }
+  double ArcAngle() const { return record_[11].X(); }
+
+  Profile ProfileAt(double s) const override;
+  kxVector ProfileFoot(const kxVector& point, bool inside, double* s) const override;
+  kxVector ProfileMean() const override;
+  kxPtr<kxAtData> ProfileCircle(double t) const override;
+  void ReverseProfile() override;
 };
 
+// Of the two places for the minor radius, that in the profile holds.
 class kxSfSphere final : public kxSfRevCirc {
  public:
-  kxSfSphere(const kxVector* vectors, int n);
+  kxSfSphere(const kxVector* record, int n) : kxSfRevCirc(record, n) { record_[0].Z_() = 0; }
 };
 
 class kxSfTorus final : public kxSfRevCirc {
  public:
-  kxSfTorus(const kxVector* vectors, int n);
+  kxSfTorus(const kxVector* record, int n) : kxSfRevCirc(record, n) { record_[0].Z_() = ArcRadius(); }
 };
