@@ -85,41 +85,15 @@ kxBool kxCurve::SetCano(double tol) {
   return SetCano(c, kxCvCircle::size);
 }
 
-// The data of a model is never changed: its edges get curves over a copy, so that the change can be undone.
 kxBool kxCurve::SetCano(const kxVector* vectors, int count) {
   kxAssert(!TstAuto());
-  if (!data_) return kxFalse;
   const kxPtr<kxAtData> circle = vectors && count >= 1 ? kxCvCircle(vectors, count).Attr() : nullptr;
-  if (data_->ElID() == 0) {
-    kxAssert(ElID() == 0);
-    return data_->SetCrc(circle);
-  }
-
-  kxAssert(ElID() == 0 || CvEd());
-  const kxPtr<kxCvData> data = Clone();
-  kxAssert(data->SetCrc(circle));
-  if (ElID() == 0) {
-    data_ = data;
-    return kxTrue;
-  }
-
-  kxArray<kxEdge*> edges;
-  const kxCurve* const first = data_->CvElem();
-  kxAssert(first != nullptr);
-  const kxCurve* member = first;
-  do {
-    kxAssert(member->CvEd() && member->data_ == data_);
-    edges.Insert(member->CvEd(), -1);
-    member = member->next_;
-  } while (member != first);
-
-  // An exchange deletes the curve of the edge, and this one is among them.
-  for (kxEdge* edge : edges) {
-    const kxCurve* const former = edge->EdCv();
-    const kxCurve curve(data, former->CvTol());
-    kx_World->Euler()->Xcv(edge, former->TstDir() ? curve.RevDir() : curve);
-  }
-  return kxTrue;
+  return Attach([&](kxCvData& data) { kxAssert(data.SetCrc(circle)); },
+                [](kxTpElem* carrier, const kxPtr<kxCvData>& data) {
+                  kxEdge* const edge = static_cast<kxEdge*>(carrier);
+                  const kxCurve curve(data, edge->EdCv()->CvTol());
+                  kx_World->Euler()->Xcv(edge, edge->EdCv()->TstDir() ? curve.RevDir() : curve);
+                });
 }
 
 void kxCurve::ClrCano() {

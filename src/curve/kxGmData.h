@@ -138,6 +138,13 @@ class kxGmHandle : public kxGmOwned {
     return static_cast<Self&>(*this);
   }
 
+  // Runs a change that leaves the geometry as it is, on free data in place. The data of a model is never
+  // changed: a free handle gets a changed copy, and a registered one has exchange(carrier, copy) called for
+  // all that carry the data, so that the change can be undone. The exchange may delete this handle. False
+  // without data.
+  template <class Change, class Exchange>
+  kxBool Attach(Change change, Exchange exchange);
+
   kxPtr<Data> Clone() const;  // a copy of the data
 
   // The checks of IsValid that all handles share; carried answers the handle that a carrier of the given type
@@ -153,6 +160,36 @@ class kxGmHandle : public kxGmOwned {
  private:
   bool IsShared() const;
 };
+
+template <class Self, class Data>
+template <class Change, class Exchange>
+kxBool kxGmHandle<Self, Data>::Attach(Change change, Exchange exchange) {
+  if (!data_) return kxFalse;
+  if (data_->ElID() == 0) {
+    kxAssert(ElID() == 0);
+    change(*data_);
+    return kxTrue;
+  }
+  kxAssert(ElID() == 0 || TpElem());
+  const kxPtr<Data> copy = Clone();
+  change(*copy);
+  if (ElID() == 0) {
+    data_ = copy;
+    return kxTrue;
+  }
+
+  kxArray<kxTpElem*> carriers;
+  const Self* const first = static_cast<const Self*>(data_->GmElem());
+  kxAssert(first != nullptr);
+  const Self* member = first;
+  do {
+    kxAssert(member->TpElem() && member->data_ == data_);
+    carriers.Insert(member->TpElem(), -1);
+    member = member->next_;
+  } while (member != first);
+  for (kxTpElem* carrier : carriers) exchange(carrier, copy);
+  return kxTrue;
+}
 
 // What points and curves add: a tolerance, and parameter spaces. The data of a handle lies in model space or
 // in the parameter space of other data, which the handle then holds. A free handle of model space may own a

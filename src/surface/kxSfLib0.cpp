@@ -3,7 +3,6 @@
 #include "construct/kxBound.h"
 #include "element/kxAtData.h"
 #include "surface/kxSfPlane.h"
-#include "surface/kxSfRevol.h"
 #include "surface/kxSurface.h"
 
 kxSurface kxSfLib0::Decode(kxBool, const char*, int, int*) { kxNoModule(); }
@@ -19,15 +18,6 @@ kxSurface kxSfLib0::Greg3(const kxVector*, kxBool) { kxNoModule(); }
 kxArray<kxSurface> kxSfLib0::NGreg3(const kxArray<kxBound>&, kxIpType) { kxNoModule(); }
 kxArray<kxSurface> kxSfLib0::NGreg3(const kxBound&, kxIpType, kxBool) { kxNoModule(); }
 kxSurface kxSfLib0::IntplSf(const kxArray<kxBound>&, int, int, int) { kxNoModule(); }
-
-static bool IsRevolution(const kxAtData& record) {
-  try {
-    kxSfRevol::GenRevol(static_cast<const kxVector*>(record.AtData()), record.AtSize());
-    return true;
-  } catch (const NIMError&) {
-    return false;
-  }
-}
 
 // "surface", Auto, normal reversed, kind; then the data record of that kind and, when the kind has the
 // revolution bit, the attribute of the exact surface of revolution.
@@ -53,7 +43,7 @@ kxSurface kxSfLib1::Decode(kxBool asText, const char* buf, int len, int* used) {
       const kxPtr<kxAtData> record(
           kxAtVector(kxSfData::rvldat).Decode(asText, in.Rest(), in.Left(), &recordLen));
       if (!in.Skip(recordLen)) return kxSurface();
-      if (IsRevolution(*record)) data->SetRvl(record);  // the surface does without a damaged one
+      data->SetRvl(record);  // the surface does without a damaged one
     }
     surface = kxSurface(data);
   }

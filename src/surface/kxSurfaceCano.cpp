@@ -14,63 +14,36 @@ kxBool kxSurface::IsCano(kxVector* vectors, int* n, int revolOnly) const {
     if (!data_) return kxFalse;
     kxVector plane[6];
     const bool mayBeFlat = data_->SfType() == kxSfIsPlane || data_->SfType() == kxSfIsGregory;
-    if (mayBeFlat &&
-        data_->IsPlane(&plane[1], &plane[2], &plane[3], &plane[4], &plane[0].Y_(), &plane[0].Z_(), 0)) {
-      if (vectors) std::copy_n(plane, 6, vectors);
-      if (n) *n = 6;
-      return kxTrue;
-    }
+    if (!mayBeFlat ||
+        !data_->IsPlane(&plane[1], &plane[2], &plane[3], &plane[4], &plane[0].Y_(), &plane[0].Z_(), 0))
+      return IsCano(vectors, n, kxTrue);
+    if (vectors) std::copy_n(plane, 6, vectors);
+    if (n) *n = 6;
+    return kxTrue;
   }
   if (!data_ || !data_->TstRvl()) return kxFalse;
   const kxPtr<kxAtData> record = data_->GetAttr(kxSfData::rvldat);
   kxAssert(record && record->AtClass() == kxAtVectors);
   const int size = record->AtSize();
-  kxAssert(size >= 1 && size <= kxSfRevol::maxVectors);
+  kxAssert(size >= 1 && size <= kxSfRevol::arcSize);
   if (vectors) std::copy_n(static_cast<const kxVector*>(record->AtData()), size, vectors);
   if (n) *n = size;
   return kxTrue;
 }
 
-// The data of a model is never changed: its faces get surfaces over a copy, so that the change can be undone.
 kxBool kxSurface::SetCano(const kxVector* vectors, int n) {
   kxAssert(!TstAuto());
-  if (!data_) return kxFalse;
   kxPtr<kxAtData> record;
   if (vectors && n >= 1) {
-    kxSfRevol::GenRevol(vectors, n);  // refuses what is no record
     record = new kxAtVector(kxSfData::rvldat);
     record->SetData(vectors, n);
   }
-  if (data_->ElID() == 0) {
-    kxAssert(ElID() == 0);
-    data_->SetRvl(record);
-    return kxTrue;
-  }
-
-  kxAssert(ElID() == 0 || SfFc());
-  const kxPtr<kxSfData> data = Clone();
-  data->SetRvl(record);
-  if (ElID() == 0) {
-    data_ = data;
-    return kxTrue;
-  }
-
-  kxArray<kxFace*> faces;
-  const kxSurface* const first = data_->SfElem();
-  kxAssert(first != nullptr);
-  const kxSurface* member = first;
-  do {
-    kxAssert(member->SfFc() && member->data_ == data_);
-    faces.Insert(member->SfFc(), -1);
-    member = member->next_;
-  } while (member != first);
-
-  // An exchange deletes the surface of the face, and this one is among them.
-  for (kxFace* face : faces) {
-    const kxSurface surface(data);
-    kx_World->Euler()->Xsf(face, face->FcSf()->TstNorm() ? surface.RevNorm() : surface);
-  }
-  return kxTrue;
+  return Attach([&](kxSfData& data) { kxAssert(data.SetRvl(record)); },
+                [](kxTpElem* carrier, const kxPtr<kxSfData>& data) {
+                  kxFace* const face = static_cast<kxFace*>(carrier);
+                  const kxSurface surface(data);
+                  kx_World->Euler()->Xsf(face, face->FcSf()->TstNorm() ? surface.RevNorm() : surface);
+                });
 }
 
 void kxSurface::ClrCano() {
@@ -91,45 +64,59 @@ kxBool kxSurface::SetCano(double tol) {
   kxPrmType along = kxPrmV;
   if (!IsRevol(&profile, &o, &x, &y, &z, &angle, &along, tol)) return kxFalse;
 
+  // A profile that ends near the axis or behind it ends on the axis.
   const auto onAxis = [&](const kxVector& p) { return o + (p - o) * z * z; };
   for (const kxPrmType end : {kxPrmStart, kxPrmEnd}) {
     const kxVector p = end == kxPrmStart ? profile.StrPnt() : profile.EndPnt();
     if ((p - o) * x <= 0.01) profile = profile.AdjPnt(end, onAxis(p), kxCntTangent);
   }
 
-  const double tol1 = kxCurEps().Tol1(), eps1 = kxCurEps().Eps1();
+  const double tol1 = kxCurEps().Tol1();
   const kxVector sweep(angle, along, 0);
+  const auto attach = [this](const auto& record) {
+    return kxSfRevol::IsRecord(record, std::size(record)) && SetCano(record, std::size(record));
+  };
   kxVector s, e;
   if (profile.IsLine(&s, &e, tol1)) {
     const kxVector start = onAxis(s), end = onAxis(e);
     const double height = (end - start) * z;
-    if (std::abs(height) < std::max(tol1, eps1)) return kxFalse;
+    if (std::abs(height) < std::max(tol1, kxCurEps().Eps1())) return kxFalse;
     const double r0 = (s - start).Length(), r1 = (e - end).Length();
     if (std::abs(r0 - r1) <= tol1 && r0 > tol1 && r1 > tol1) {
       const double r = (r0 + r1) / 2;
       const kxVector cylinder[] = {{2, r, 0}, start, x, y, z, sweep, {}, start + r * x, end + r * x};
-      return SetCano(cylinder, 9);
+      return attach(cylinder);
     }
     const kxVector cone[] = {
         {3, r0, r0 + (r1 - r0) / height}, start, x, y, z, sweep, {}, start + r0 * x, end + r1 * x};
-    return SetCano(cone, 9);
+    return attach(cone);
   }
 
   kxVector centre, arcX, arcY, normal;
   double r = 0, arc = 0;
   if (!profile.IsCirc(&centre, &arcX, &arcY, &normal, &r, &arc, tol)) return kxFalse;
-  if (std::abs(normal * z) > eps1 || r < tol1 || arc < 1e-4) return kxFalse;
+  if (r < tol1 || arc < 1e-4) return kxFalse;
   const kxVector foot = onAxis(centre);
-  const double distance = (centre - foot).Length();
-  if (distance <= tol1) {
+  if (centre.IsSame(foot, tol1)) {
     const kxVector middle = (foot + centre) * 0.5;
     const kxVector sphere[] = {{1, r, 0}, middle, x,    y,    z,      sweep,
                                {1, r, 0}, middle, arcX, arcY, normal, {arc, 0, 0}};
-    return SetCano(sphere, 12);
+    return attach(sphere);
   }
   const double aside = (centre - foot) * y;  // off the plane of the profile
   if (std::abs(aside) > tol1) return kxFalse;
-  const kxVector torus[] = {{4, distance, r},   foot, x,    y,      z,          sweep, {1, r, 0},
-                            centre - aside * y, arcX, arcY, normal, {arc, 0, 0}};
-  return SetCano(torus, 12);
+  centre -= aside * y;
+  const kxVector torus[] = {{4, (centre - foot).Length(), r},
+                            foot,
+                            x,
+                            y,
+                            z,
+                            sweep,
+                            {1, r, 0},
+                            centre,
+                            arcX,
+                            arcY,
+                            normal,
+                            {arc, 0, 0}};
+  return attach(torus);
 }
