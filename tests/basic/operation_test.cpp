@@ -28,53 +28,53 @@ constexpr auto none = [](const Scene&) {};
 void TwoPoints(const Scene& s) { s.MakePt(), s.MakeNoPt(); }
 void TwoCurves(const Scene& s) { s.MakeCv(), s.MakeNoCv(); }
 void TwoSurfaces(const Scene& s) { s.MakeSf(), s.MakeNoSf(); }
-void SharedPoint(const Scene& s) { TwoPoints(s), s.basic->Cpt(s.Pt(1), s.Pt(2)); }
-void SharedCurve(const Scene& s) { TwoCurves(s), s.basic->Ccv(s.Cv(1), s.Cv(2), kxFalse); }
-void SharedSurface(const Scene& s) { TwoSurfaces(s), s.basic->Csf(s.Sf(1), s.Sf(2), kxFalse); }
-void TwoGroups(const Scene& s) { s.basic->GenGrp(s.model), s.basic->GenGrp(s.model); }
+void SharedPoint(const Scene& s) { TwoPoints(s), s->Cpt(s.Pt(1), s.Pt(2)); }
+void SharedCurve(const Scene& s) { TwoCurves(s), s->Ccv(s.Cv(1), s.Cv(2), kxFalse); }
+void SharedSurface(const Scene& s) { TwoSurfaces(s), s->Csf(s.Sf(1), s.Sf(2), kxFalse); }
+void TwoGroups(const Scene& s) { s->GenGrp(s.model), s->GenGrp(s.model); }
 void FiveFaces(const Scene& s) {  // and 8 edges, 5 vertices
   s.Lamina();
   for (int i = 0; i < 3; ++i) {
-    s.basic->MrkHfVx(s.L(1)->LpHf()), s.basic->Mev(s.L(1)->LpHf());
-    s.basic->Mef(s.L(1)->LpHf(), s.L(1)->LpHf());
+    s->MrkHfVx(s.L(1)->LpHf()), s->Mev(s.L(1)->LpHf());
+    s->Mef(s.L(1)->LpHf(), s.L(1)->LpHf());
   }
 }
-void Numbers(const Scene& s) { s.basic->SetAt(s.F(1), s.Value("_$Numbers", {1, 2, 3})); }
+void Numbers(const Scene& s) { s->SetAt(s.F(1), s.Value("_$Numbers", {1, 2, 3})); }
 // Kemr makes the loop anew; it shall get the ID of the one that died.
 void FreeLoopID(const Scene& s) { --kxTestAccess::MaxID(s.model, kxElLoop); }
 void SetCounters(const Scene& s, int value) {
   int ids[32];
   std::fill_n(ids, 32, value);
-  s.basic->SetMax(ids, s.model);
+  s->SetMax(ids, s.model);
 }
 
 // clang-format off
 const Pair pairs[] = {
-    {"MVFS   KVFS   ", none, [](auto& s) { s.basic->Mvfs(s.model); }, [](auto& s) { s.basic->Kvfs(s.H(1)); }},
+    {"MVFS   KVFS   ", none, [](auto& s) { s->Mvfs(s.model); }, [](auto& s) { s->Kvfs(s.H(1)); }},
     // On a lone vertex, and in a loop.
-    {"MEV    KEV    ", &Scene::Dot, [](auto& s) { s.basic->Mev(s.H(1)); }, [](auto& s) { s.basic->Kev(s.H(2)); }},
-    {"MEV    KEV    ", &Scene::Lamina, [](auto& s) { s.basic->Mev(s.H(3)); }, [](auto& s) { s.basic->Kev(s.H(6)); }},
-    {"MVE    KVE    ", &Scene::Lamina, [](auto& s) { s.basic->Mve(s.H(3)); }, [](auto& s) { s.basic->Kve(s.H(6)); }},
+    {"MEV    KEV    ", &Scene::Dot, [](auto& s) { s->Mev(s.H(1)); }, [](auto& s) { s->Kev(s.H(2)); }},
+    {"MEV    KEV    ", &Scene::Lamina, [](auto& s) { s->Mev(s.H(3)); }, [](auto& s) { s->Kev(s.H(6)); }},
+    {"MVE    KVE    ", &Scene::Lamina, [](auto& s) { s->Mve(s.H(3)); }, [](auto& s) { s->Kve(s.H(6)); }},
     // On a lone vertex, as a spike, and with halves that move.
-    {"SVME   JVKE   ", &Scene::Dot, [](auto& s) { s.basic->Svme(s.H(1), s.H(1)); }, [](auto& s) { s.basic->Jvke(s.H(2), s.H(1)); }},
-    {"SVME   JVKE   ", &Scene::Lamina, [](auto& s) { s.basic->Svme(s.H(3), s.H(3)); }, [](auto& s) { s.basic->Jvke(s.H(6), s.H(5)); }},
-    {"SVME   JVKE   ", &Scene::Lamina, [](auto& s) { s.basic->Svme(s.H(3), s.H(2)); }, [](auto& s) { s.basic->Jvke(s.H(6), s.H(5)); }},
+    {"SVME   JVKE   ", &Scene::Dot, [](auto& s) { s->Svme(s.H(1), s.H(1)); }, [](auto& s) { s->Jvke(s.H(2), s.H(1)); }},
+    {"SVME   JVKE   ", &Scene::Lamina, [](auto& s) { s->Svme(s.H(3), s.H(3)); }, [](auto& s) { s->Jvke(s.H(6), s.H(5)); }},
+    {"SVME   JVKE   ", &Scene::Lamina, [](auto& s) { s->Svme(s.H(3), s.H(2)); }, [](auto& s) { s->Jvke(s.H(6), s.H(5)); }},
     // On a lone vertex, as an edge that is a loop, and across.
-    {"MEF    KEF    ", &Scene::Dot, [](auto& s) { s.basic->Mef(s.H(1), s.H(1)); }, [](auto& s) { s.basic->Kef(s.H(1), s.H(2)); }},
-    {"MEF    KEF    ", &Scene::Lamina, [](auto& s) { s.basic->Mef(s.H(3), s.H(3)); }, [](auto& s) { s.basic->Kef(s.H(5), s.H(6)); }},
-    {"MEF    KEF    ", [](auto& s) { s.Lamina(), s.basic->MrkHfVx(s.H(1)); },
-     [](auto& s) { s.basic->Mef(s.H(3), s.H(1)); }, [](auto& s) { s.basic->Kef(s.H(5), s.H(6)); }},
+    {"MEF    KEF    ", &Scene::Dot, [](auto& s) { s->Mef(s.H(1), s.H(1)); }, [](auto& s) { s->Kef(s.H(1), s.H(2)); }},
+    {"MEF    KEF    ", &Scene::Lamina, [](auto& s) { s->Mef(s.H(3), s.H(3)); }, [](auto& s) { s->Kef(s.H(5), s.H(6)); }},
+    {"MEF    KEF    ", [](auto& s) { s.Lamina(), s->MrkHfVx(s.H(1)); },
+     [](auto& s) { s->Mef(s.H(3), s.H(1)); }, [](auto& s) { s->Kef(s.H(5), s.H(6)); }},
     // Between two lone vertices, and from one to a loop.
-    {"MEKR   KEMR   ", [](auto& s) { s.Dot(), s.basic->Mev(s.H(1)), s.basic->MrkHfLp(s.H(1)), s.basic->Kemr(s.H(1), s.H(2)); },
-     [](auto& s) { s.basic->Mekr(s.H(1), s.H(2)), FreeLoopID(s); }, [](auto& s) { s.basic->Kemr(s.H(1), s.H(2)); }},
-    {"MEKR   KEMR   ", &Scene::Hole, [](auto& s) { s.basic->Mekr(s.H(3), s.H(6)), FreeLoopID(s); }, [](auto& s) { s.basic->Kemr(s.H(7), s.H(6)); }},
-    {"MFKRH  KFMRH  ", &Scene::Hole, [](auto& s) { s.basic->Mfkrh(s.L(3)); }, [](auto& s) { s.basic->Kfmrh(s.F(1), s.L(3)); }},
+    {"MEKR   KEMR   ", [](auto& s) { s.Dot(), s->Mev(s.H(1)), s->MrkHfLp(s.H(1)), s->Kemr(s.H(1), s.H(2)); },
+     [](auto& s) { s->Mekr(s.H(1), s.H(2)), FreeLoopID(s); }, [](auto& s) { s->Kemr(s.H(1), s.H(2)); }},
+    {"MEKR   KEMR   ", &Scene::Hole, [](auto& s) { s->Mekr(s.H(3), s.H(6)), FreeLoopID(s); }, [](auto& s) { s->Kemr(s.H(7), s.H(6)); }},
+    {"MFKRH  KFMRH  ", &Scene::Hole, [](auto& s) { s->Mfkrh(s.L(3)); }, [](auto& s) { s->Kfmrh(s.F(1), s.L(3)); }},
     // To another face, and as the outer loop.
-    {"RINGMV RINGMV ", &Scene::Hole, [](auto& s) { s.basic->RingMv(s.L(3), s.F(2), nullptr); }, [](auto& s) { s.basic->RingMv(s.L(3), s.F(1), nullptr); }},
-    {"RINGMV RINGMV ", &Scene::Hole, [](auto& s) { s.basic->RingMv(s.L(3), s.F(1), nullptr); }, [](auto& s) { s.basic->RingMv(s.L(1), s.F(1), nullptr); }},
-    {"XCHGHF XCHGHF ", &Scene::Lamina, [](auto& s) { s.basic->XchgHf(s.E(1)); }, [](auto& s) { s.basic->XchgHf(s.E(1)); }},
-    {"XCHGHF XCHGHF ", [](auto& s) { s.Lamina(), s.MakeCv(), s.basic->Tcv3(s.E(1), s.Cv(1)); },
-     [](auto& s) { s.basic->XchgHf(s.E(1)); }, [](auto& s) { s.basic->XchgHf(s.E(1)); }, false},
+    {"RINGMV RINGMV ", &Scene::Hole, [](auto& s) { s->RingMv(s.L(3), s.F(2), nullptr); }, [](auto& s) { s->RingMv(s.L(3), s.F(1), nullptr); }},
+    {"RINGMV RINGMV ", &Scene::Hole, [](auto& s) { s->RingMv(s.L(3), s.F(1), nullptr); }, [](auto& s) { s->RingMv(s.L(1), s.F(1), nullptr); }},
+    {"XCHGHF XCHGHF ", &Scene::Lamina, [](auto& s) { s->XchgHf(s.E(1)); }, [](auto& s) { s->XchgHf(s.E(1)); }},
+    {"XCHGHF XCHGHF ", [](auto& s) { s.Lamina(), s.MakeCv(), s->Tcv3(s.E(1), s.Cv(1)); },
+     [](auto& s) { s->XchgHf(s.E(1)); }, [](auto& s) { s->XchgHf(s.E(1)); }, false},
 
     {"MPT    KPT    ", none, &Scene::MakePt, [](auto& s) { s.Kill(&kxBasic::Kpt, s.Pt(1)); }},
     {"MPT    KPT    ", none, &Scene::MakeNoPt, [](auto& s) { s.Kill(&kxBasic::Kpt, s.Pt(1)); }},
@@ -82,44 +82,44 @@ const Pair pairs[] = {
     {"MCV    KCV    ", none, &Scene::MakeNoCv, [](auto& s) { s.Kill(&kxBasic::Kcv, s.Cv(1)); }},
     {"MSF    KSF    ", none, &Scene::MakeSf, [](auto& s) { s.Kill(&kxBasic::Ksf, s.Sf(1)); }, false},
     {"MSF    KSF    ", none, &Scene::MakeNoSf, [](auto& s) { s.Kill(&kxBasic::Ksf, s.Sf(1)); }},
-    {"CPT    UPT    ", TwoPoints, [](auto& s) { s.basic->Cpt(s.Pt(1), s.Pt(2)); }, [](auto& s) { s.basic->Upt(s.Pt(2)); }},
-    {"CCV    UCV    ", TwoCurves, [](auto& s) { s.basic->Ccv(s.Cv(1), s.Cv(2), kxTrue); }, [](auto& s) { s.basic->Ucv(s.Cv(2), nullptr); }, false},
-    {"CSF    USF    ", TwoSurfaces, [](auto& s) { s.basic->Csf(s.Sf(1), s.Sf(2), kxTrue); }, [](auto& s) { s.basic->Usf(s.Sf(2), nullptr); }, false},
-    {"TPT3   DPT3   ", [](auto& s) { s.Dot(), s.MakePt(); }, [](auto& s) { s.basic->Tpt3(s.V(1), s.Pt(1)); }, [](auto& s) { s.basic->Dpt3(s.Pt(1)); }},
+    {"CPT    UPT    ", TwoPoints, [](auto& s) { s->Cpt(s.Pt(1), s.Pt(2)); }, [](auto& s) { s->Upt(s.Pt(2)); }},
+    {"CCV    UCV    ", TwoCurves, [](auto& s) { s->Ccv(s.Cv(1), s.Cv(2), kxTrue); }, [](auto& s) { s->Ucv(s.Cv(2), nullptr); }, false},
+    {"CSF    USF    ", TwoSurfaces, [](auto& s) { s->Csf(s.Sf(1), s.Sf(2), kxTrue); }, [](auto& s) { s->Usf(s.Sf(2), nullptr); }, false},
+    {"TPT3   DPT3   ", [](auto& s) { s.Dot(), s.MakePt(); }, [](auto& s) { s->Tpt3(s.V(1), s.Pt(1)); }, [](auto& s) { s->Dpt3(s.Pt(1)); }},
     // With data, and to be built on demand.
-    {"TCV3   DCV3   ", [](auto& s) { s.Lamina(), s.MakeCv(); }, [](auto& s) { s.basic->Tcv3(s.E(1), s.Cv(1)); }, [](auto& s) { s.basic->Dcv3(s.Cv(1)); }, false},
-    {"TCV3   DCV3   ", [](auto& s) { s.Lamina(), s.MakeNoCv(); }, [](auto& s) { s.basic->Tcv3(s.E(1), s.Cv(1)); }, [](auto& s) { s.basic->Dcv3(s.Cv(1)); }},
-    {"TSF3   DSF3   ", [](auto& s) { s.Dot(), s.MakeSf(); }, [](auto& s) { s.basic->Tsf3(s.F(1), s.Sf(1)); }, [](auto& s) { s.basic->Dsf3(s.Sf(1)); }, false},
-    {"TSF3   DSF3   ", [](auto& s) { s.Dot(), s.MakeNoSf(); }, [](auto& s) { s.basic->Tsf3(s.F(1), s.Sf(1)); }, [](auto& s) { s.basic->Dsf3(s.Sf(1)); }},
+    {"TCV3   DCV3   ", [](auto& s) { s.Lamina(), s.MakeCv(); }, [](auto& s) { s->Tcv3(s.E(1), s.Cv(1)); }, [](auto& s) { s->Dcv3(s.Cv(1)); }, false},
+    {"TCV3   DCV3   ", [](auto& s) { s.Lamina(), s.MakeNoCv(); }, [](auto& s) { s->Tcv3(s.E(1), s.Cv(1)); }, [](auto& s) { s->Dcv3(s.Cv(1)); }},
+    {"TSF3   DSF3   ", [](auto& s) { s.Dot(), s.MakeSf(); }, [](auto& s) { s->Tsf3(s.F(1), s.Sf(1)); }, [](auto& s) { s->Dsf3(s.Sf(1)); }, false},
+    {"TSF3   DSF3   ", [](auto& s) { s.Dot(), s.MakeNoSf(); }, [](auto& s) { s->Tsf3(s.F(1), s.Sf(1)); }, [](auto& s) { s->Dsf3(s.Sf(1)); }},
 
-    {"MSS    KSS    ", none, [](auto& s) { s.basic->Mss(s.model); }, [](auto& s) { s.basic->Kss(s.Ss(1)); }},
-    {"MCS    KCS    ", none, [](auto& s) { s.basic->Mcs(s.model); }, [](auto& s) { s.basic->Kcs(s.Cs(1)); }},
-    {"TSS    DSS    ", [](auto& s) { s.Dot(), s.basic->Mss(s.model); }, [](auto& s) { s.basic->Tss(s.S(1), s.Ss(1)); }, [](auto& s) { s.basic->Dss(s.Ss(1)); }},
-    {"TCS    DCS    ", [](auto& s) { s.Dot(), s.basic->Mcs(s.model); }, [](auto& s) { s.basic->Tcs(s.S(1), s.Cs(1)); }, [](auto& s) { s.basic->Dcs(s.Cs(1)); }},
-    {"TTYSS  DTYSS  ", [](auto& s) { s.basic->Mss(s.model); }, [](auto& s) { s.basic->Ttyss(s.Ss(1), kxSsType{2}); }, [](auto& s) { s.basic->Dtyss(s.Ss(1)); }},
-    {"TTYCS  DTYCS  ", [](auto& s) { s.basic->Mcs(s.model); }, [](auto& s) { s.basic->Ttycs(s.Cs(1), kxCsType{1}); }, [](auto& s) { s.basic->Dtycs(s.Cs(1)); }},
+    {"MSS    KSS    ", none, [](auto& s) { s->Mss(s.model); }, [](auto& s) { s->Kss(s.Ss(1)); }},
+    {"MCS    KCS    ", none, [](auto& s) { s->Mcs(s.model); }, [](auto& s) { s->Kcs(s.Cs(1)); }},
+    {"TSS    DSS    ", [](auto& s) { s.Dot(), s->Mss(s.model); }, [](auto& s) { s->Tss(s.S(1), s.Ss(1)); }, [](auto& s) { s->Dss(s.Ss(1)); }},
+    {"TCS    DCS    ", [](auto& s) { s.Dot(), s->Mcs(s.model); }, [](auto& s) { s->Tcs(s.S(1), s.Cs(1)); }, [](auto& s) { s->Dcs(s.Cs(1)); }},
+    {"TTYSS  DTYSS  ", [](auto& s) { s->Mss(s.model); }, [](auto& s) { s->Ttyss(s.Ss(1), kxSsType{2}); }, [](auto& s) { s->Dtyss(s.Ss(1)); }},
+    {"TTYCS  DTYCS  ", [](auto& s) { s->Mcs(s.model); }, [](auto& s) { s->Ttycs(s.Cs(1), kxCsType{1}); }, [](auto& s) { s->Dtycs(s.Cs(1)); }},
     // A set goes with its type.
-    {"MCS    TTYCS  DTYCS  KCS    ", none, [](auto& s) { s.basic->Ttycs(s.basic->Mcs(s.model), kxCsType{1}); }, [](auto& s) { s.basic->Kcs(s.Cs(1)); }},
+    {"MCS    TTYCS  DTYCS  KCS    ", none, [](auto& s) { s->Ttycs(s->Mcs(s.model), kxCsType{1}); }, [](auto& s) { s->Kcs(s.Cs(1)); }},
 
-    {"SETAT  DELAT  ", &Scene::Dot, Numbers, [](auto& s) { s.basic->DelAt(s.F(1), "_$Numbers"); }},
-    {"SETAT  DELAT  ", none, [](auto& s) { s.basic->SetAt(s.model, s.Value("_$Numbers", {1})); }, [](auto& s) { s.basic->DelAt(s.model, "_$Numbers"); }},
+    {"SETAT  DELAT  ", &Scene::Dot, Numbers, [](auto& s) { s->DelAt(s.F(1), "_$Numbers"); }},
+    {"SETAT  DELAT  ", none, [](auto& s) { s->SetAt(s.model, s.Value("_$Numbers", {1})); }, [](auto& s) { s->DelAt(s.model, "_$Numbers"); }},
     {"CHGAT  CHGAT  ", [](auto& s) { s.Dot(), Numbers(s); },
-     [](auto& s) { s.basic->ChgAt(s.F(1), s.Value("_$Numbers", {7, 8}), 2, 1); },
-     [](auto& s) { s.basic->ChgAt(s.F(1), s.Value("_$Numbers", {3, 0}), 2, -1); }},
+     [](auto& s) { s->ChgAt(s.F(1), s.Value("_$Numbers", {7, 8}), 2, 1); },
+     [](auto& s) { s->ChgAt(s.F(1), s.Value("_$Numbers", {3, 0}), 2, -1); }},
     {"SETMAX SETMAX ", &Scene::Dot, [](auto& s) { SetCounters(s, 5); }, [](auto& s) { SetCounters(s, 0); }},
-    {"NOP    NOP    ", none, [](auto& s) { s.basic->Nop(1, s.model); }, [](auto& s) { s.basic->Nop(2, s.model); }},
+    {"NOP    NOP    ", none, [](auto& s) { s->Nop(1, s.model); }, [](auto& s) { s->Nop(2, s.model); }},
 
-    {"MRKGRP MRKGRP ", TwoGroups, [](auto& s) { s.basic->MrkGrp(s.model->FindGrp(1)); }, [](auto& s) { s.basic->MrkGrp(s.model->FindGrp(2)); }},
-    {"MRKSHL MRKSHL ", [](auto& s) { s.Dot(), s.Dot(); }, [](auto& s) { s.basic->MrkShl(s.S(1)); }, [](auto& s) { s.basic->MrkShl(s.S(2)); }},
-    {"MRKFC  MRKFC  ", FiveFaces, [](auto& s) { s.basic->MrkFc(s.F(2), kxTrue); }, [](auto& s) { s.basic->MrkFc(s.F(5), kxTrue); }},
-    {"MRKED  MRKED  ", FiveFaces, [](auto& s) { s.basic->MrkEd(s.E(2), kxFalse); }, [](auto& s) { s.basic->MrkEd(s.E(8), kxFalse); }},
-    {"MRKVX  MRKVX  ", FiveFaces, [](auto& s) { s.basic->MrkVx(s.V(1), kxTrue); }, [](auto& s) { s.basic->MrkVx(s.V(5), kxTrue); }},
-    {"MRKLP  MRKLP  ", &Scene::Hole, [](auto& s) { s.basic->MrkLp(s.L(1)); }, [](auto& s) { s.basic->MrkLp(s.L(3)); }},
-    {"MRKHFLPMRKHFLP", &Scene::Lamina, [](auto& s) { s.basic->MrkHfLp(s.H(1)); }, [](auto& s) { s.basic->MrkHfLp(s.H(3)); }},
-    {"MRKHFVXMRKHFVX", &Scene::Lamina, [](auto& s) { s.basic->MrkHfVx(s.H(1)); }, [](auto& s) { s.basic->MrkHfVx(s.H(4)); }},
-    {"MRKPD  MRKPD  ", SharedPoint, [](auto& s) { s.basic->MrkPd(s.Pt(1)); }, [](auto& s) { s.basic->MrkPd(s.Pt(2)); }},
-    {"MRKCD  MRKCD  ", SharedCurve, [](auto& s) { s.basic->MrkCd(s.Cv(1)); }, [](auto& s) { s.basic->MrkCd(s.Cv(2)); }, false},
-    {"MRKSD  MRKSD  ", SharedSurface, [](auto& s) { s.basic->MrkSd(s.Sf(1)); }, [](auto& s) { s.basic->MrkSd(s.Sf(2)); }, false},
+    {"MRKGRP MRKGRP ", TwoGroups, [](auto& s) { s->MrkGrp(s.model->FindGrp(1)); }, [](auto& s) { s->MrkGrp(s.model->FindGrp(2)); }},
+    {"MRKSHL MRKSHL ", [](auto& s) { s.Dot(), s.Dot(); }, [](auto& s) { s->MrkShl(s.S(1)); }, [](auto& s) { s->MrkShl(s.S(2)); }},
+    {"MRKFC  MRKFC  ", FiveFaces, [](auto& s) { s->MrkFc(s.F(2), kxTrue); }, [](auto& s) { s->MrkFc(s.F(5), kxTrue); }},
+    {"MRKED  MRKED  ", FiveFaces, [](auto& s) { s->MrkEd(s.E(2), kxFalse); }, [](auto& s) { s->MrkEd(s.E(8), kxFalse); }},
+    {"MRKVX  MRKVX  ", FiveFaces, [](auto& s) { s->MrkVx(s.V(1), kxTrue); }, [](auto& s) { s->MrkVx(s.V(5), kxTrue); }},
+    {"MRKLP  MRKLP  ", &Scene::Hole, [](auto& s) { s->MrkLp(s.L(1)); }, [](auto& s) { s->MrkLp(s.L(3)); }},
+    {"MRKHFLPMRKHFLP", &Scene::Lamina, [](auto& s) { s->MrkHfLp(s.H(1)); }, [](auto& s) { s->MrkHfLp(s.H(3)); }},
+    {"MRKHFVXMRKHFVX", &Scene::Lamina, [](auto& s) { s->MrkHfVx(s.H(1)); }, [](auto& s) { s->MrkHfVx(s.H(4)); }},
+    {"MRKPD  MRKPD  ", SharedPoint, [](auto& s) { s->MrkPd(s.Pt(1)); }, [](auto& s) { s->MrkPd(s.Pt(2)); }},
+    {"MRKCD  MRKCD  ", SharedCurve, [](auto& s) { s->MrkCd(s.Cv(1)); }, [](auto& s) { s->MrkCd(s.Cv(2)); }, false},
+    {"MRKSD  MRKSD  ", SharedSurface, [](auto& s) { s->MrkSd(s.Sf(1)); }, [](auto& s) { s->MrkSd(s.Sf(2)); }, false},
 };
 // clang-format on
 
@@ -259,6 +259,31 @@ TEST_F(OperationTest, RecordsReplayIntoAnotherModel) {
       EXPECT_EQ(copy.Elements(), scene.Elements());
     }
   });
+}
+
+TEST_F(OperationTest, CountersStayAboveTheIDsInUse) {
+  const Scene scene(NewModel(kxMdlPlain));
+  scene.Lamina();
+  SetCounters(scene, 3);
+  EXPECT_EQ(scene.model->MaxHfID(), 4);
+  EXPECT_EQ(scene.model->MaxVxID(), 3);
+}
+
+// A plain attribute may replace another one outside a trial; undo does not bring the old one back.
+TEST_F(OperationTest, PlainAttributesReplaceEachOther) {
+  kx_World->RegAttr(new kxAtInt("_#Plain"));
+  const Scene scene(NewModel(kxMdlHistory));
+  History::Open(scene.model->LcHst());
+  scene.Dot();
+  NewStep(scene);
+  for (const int value : {1, 2})
+    EXPECT_STREQ(scene->SetAt(scene.F(1), scene.Value("_#Plain", {value})), "_#Plain");
+  EXPECT_EQ(*static_cast<const int*>(scene.F(1)->GetAttr("_#Plain")->AtData()), 2);
+  History::Close(scene.model->LcHst());
+  History::Undo(scene.model->LcHst());
+  EXPECT_FALSE(scene.F(1)->GetAttr("_#Plain"));
+  History::Redo(scene.model->LcHst());
+  EXPECT_EQ(*static_cast<const int*>(scene.F(1)->GetAttr("_#Plain")->AtData()), 2);
 }
 
 // Hundreds of makes and moved heads, one upon the other, are taken back one by one.

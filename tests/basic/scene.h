@@ -47,6 +47,8 @@ struct Hill : test::Surface {
 struct Scene {
   explicit Scene(kxModel* model) : model(model) {}
 
+  kxBasic* operator->() const { return basic; }  // the operations
+
   kxHalf* H(int id) const { return model->FindHf(id); }
   kxEdge* E(int id) const { return model->FindEd(id); }
   kxVertex* V(int id) const { return model->FindVx(id); }
