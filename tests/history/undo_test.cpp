@@ -1,0 +1,118 @@
+// Whole models through their history: whatever was done between two states, undo gives back the one and redo
+// the other.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "history/kxHistory.h"
+#include "history/kxHstOp.h"
+#include "support/dump.h"
+#include "support/raised.h"
+#include "support/random_edit.h"
+#include "support/world.h"
+
+namespace {
+
+// A trial and a return to a mark leave the ID counters raised until the next close, undo or redo.
+std::string WithoutCounters(std::string dump) {
+  const std::size_t begin = dump.find("\nmax IDs");
+  return dump.erase(begin, dump.find('\n', begin + 1) - begin);
+}
+
+class UndoTest : public WorldTest {
+ protected:
+  // These check the world when they are done, and refuse to call a model without all its geometry valid.
+  template <class Call>
+  static void Finish(Call call) {
+    const std::string refusal = Raised(call);
+    if (!refusal.empty()) ASSERT_EQ(refusal + std::to_string(kx_World->IsValid()), "Assert-2");
+  }
+};
+
+// Random edits in random steps, with marks, trials, cancelled steps and pruning between them. States holds
+// the model's dump in each node.
+TEST_F(UndoTest, GivesBackEveryState) {
+  kxModel* const model = NewModel(kxMdlHistory);
+  kxHstOp* const op = kx_World->HstOp();
+  RandomEdit edit(1);
+  std::vector<std::string> states = {Dump(model)};
+  std::size_t at = 0;
+
+  const auto work = [&] {
+    std::vector<std::pair<int, std::string>> marks;
+    for (int i = edit.Below(60); i > 0 && !HasFailure(); --i) {
+      edit();
+      const int choice = edit.Below(20);
+      if (choice == 0) {
+        const std::string marked = Dump(model);
+        marks.emplace_back(op->LcMark(), marked);
+      } else if (choice == 1 && !marks.empty()) {
+        marks.resize(1 + static_cast<std::size_t>(edit.Below(static_cast<int>(marks.size()))));
+        op->LcRetry(marks.back().first);
+        ASSERT_EQ(WithoutCounters(Dump(model)), WithoutCounters(marks.back().second));
+        marks.pop_back();
+      } else if (choice == 2 && !marks.empty()) {
+        const int i = edit.Below(static_cast<int>(marks.size()));
+        op->LcUnmark(marks[i].first);
+        marks.erase(marks.begin() + i);
+      }
+    }
+  };
+
+  for (int step = 0; step < 600 && !HasFailure(); ++step) {
+    SCOPED_TRACE("step " + std::to_string(step));
+    switch (edit.Below(10)) {
+      case 0:  // cancelled
+        op->LcOpen(model, kxTrue, 0);
+        work();
+        op->LcCancel(model);
+        ASSERT_EQ(Dump(model), states[at]);
+        break;
+      case 1:  // a trial
+        op->LcOpen(model, kxTrue, 2);
+        work();
+        Finish([&] { op->LcClose(model, nullptr); });
+        ASSERT_EQ(WithoutCounters(Dump(model)), WithoutCounters(states[at]));
+        break;
+      case 2:
+        if (edit.Below(4) != 0) break;
+        op->LcPrune(model, kxTrue, 3);
+        if (at > 3) {
+          states.erase(states.begin(), states.begin() + static_cast<std::ptrdiff_t>(at - 3));
+          at = 3;
+        }
+        break;
+      case 3:
+        if (at == 0) break;
+        op->LcReopen(model);
+        work();
+        Finish([&] { op->LcClose(model, nullptr); });
+        states.resize(at);
+        states.push_back(Dump(model));
+        break;
+      case 4:
+      case 5:
+        for (int i = edit.Below(4); i > 0 && at > 0; --i) {
+          Finish([&] { op->LcUndo(model); });
+          ASSERT_EQ(Dump(model), states[--at]);
+        }
+        break;
+      case 6:
+        for (int i = edit.Below(4); i > 0 && at + 1 < states.size(); --i) {
+          Finish([&] { op->LcRedo(model); });
+          ASSERT_EQ(Dump(model), states[++at]);
+        }
+        break;
+      default:
+        op->LcOpen(model, edit.Below(2), 0);
+        work();
+        Finish([&] { op->LcClose(model, nullptr); });
+        states.resize(++at);
+        states.push_back(Dump(model));
+    }
+  }
+  for (const auto& [name, count] : edit.done) RecordProperty(name, count);
+}
+
+}  // namespace

@@ -1,0 +1,27 @@
+// Random but repeatable edits of a model through the basic operations.
+//
+//   RandomEdit edit(seed);
+//   edit();  // one operation in the world's current model
+//
+// Before an operation, the elements it needs are mostly moved to where it wants them, so that many succeed.
+// One that is refused must have changed nothing, which is checked.
+#pragma once
+
+#include <map>
+#include <random>
+#include <string>
+
+class kxModel;
+
+class RandomEdit {
+ public:
+  explicit RandomEdit(unsigned seed) : random_(seed) {}
+
+  void operator()();
+  int Below(int n) { return static_cast<int>(random_() % static_cast<unsigned>(n)); }
+
+  std::map<std::string, int> done;  // how often each operation succeeded
+
+ private:
+  std::mt19937 random_;
+};
