@@ -32,7 +32,7 @@ struct kxEdit::Copy {
       ++count;
       if ((member = member->next_) == head) return count;
     }
-    for (; member != head; member = member->next_)
+    while ((member = member->next_) != head)
       if (IsMarked(member)) return -1;
     return count;
   }
@@ -383,9 +383,10 @@ kxShell* kxBasic0::SepShl(kxFace* face) {
     const int facesLeft = Copy::Count(shell->topFace_) - faces;
     const int verticesLeft = Copy::Count(shell->topVertex_) - vertices;
     kxEdit::Fits(faces > 0 && edges >= 0 && vertices > 0 && facesLeft > 0 && verticesLeft > 0);
-    // A part without edges is one face with one vertex.
-    kxEdit::Fits(edges > 0 || (faces == 1 && vertices == 1));
-    kxEdit::Fits(edgesLeft > 0 || (facesLeft == 1 && verticesLeft == 1));
+    if (shell->topEdge_) {  // a part without edges is then one face with one vertex
+      kxEdit::Fits(edges > 0 || (faces == 1 && vertices == 1));
+      kxEdit::Fits(edgesLeft > 0 || (facesLeft == 1 && verticesLeft == 1));
+    }
   }
   kxHistory* const log = kxEdit::Log(model);
 

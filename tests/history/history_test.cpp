@@ -56,20 +56,21 @@ struct kxTestAccess::History {
       text += node == h->current_ ? " [" : " ";
       text += std::to_string(node->ElID());
       for (int i = 0; i < node->records_.Size(); ++i) {
-        text += (i ? "," : ":") + Number(node->records_[i]);
+        text += i ? "," : ":";
+        text += Number(node->records_[i]);
       }
       if (node == h->current_) text += "]";
       if (node->parked_) parked = node->parked_;
     }
     if (parked) text += " parked";
-    for (; parked; parked = parked->next_) text += " " + std::to_string(parked->ElID());
+    for (; parked; parked = parked->next_) text.append(" ").append(std::to_string(parked->ElID()));
     return text.substr(1);
   }
 };
 
 namespace {
 
-using History = kxTestAccess::History;
+using History = struct kxTestAccess::History;
 using Step = History::Members;
 
 class HistoryTest : public WorldTest {

@@ -25,8 +25,13 @@ class UndoTest : public WorldTest {
   // These check the world when they are done, and refuse to call a model without all its geometry valid.
   template <class Call>
   static void Finish(Call call) {
-    const std::string refusal = Raised(call);
-    if (!refusal.empty()) ASSERT_EQ(refusal + std::to_string(kx_World->IsValid()), "Assert-2");
+    try {
+      call();
+    } catch (const NIMError& e) {
+      EXPECT_TRUE(kx_World->IsValid() == kxStatIncomplete &&
+                  std::string(e.GetSourceFileName()) == "history/kxHstOp0.cpp")
+          << e.GetMsgId() << " " << e.GetSourceFileName() << ":" << e.GetSourceLineNumber();
+    }
   }
 };
 

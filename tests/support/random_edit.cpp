@@ -14,11 +14,14 @@
 #include "foundation/kxMatrix.h"
 #include "support/access.h"
 #include "support/dump.h"
-#include "support/raised.h"
 #include "surface/kxSfSet.h"
 #include "surface/kxSurface.h"
 
 namespace {
+
+std::string Text(const NIMError& e) {
+  return std::string(e.GetMsgId()) + " " + e.GetSourceFileName() + ":" + std::to_string(e.GetSourceLineNumber());
+}
 
 struct Nothing {};  // there is no element that the operation could work on
 
@@ -75,7 +78,12 @@ struct Pick {
       Basic()->MrkHfLp(other);
     }
   }
+  // A kill takes the attributes with it, unlogged: the operators above it delete them before.
+  void Bare(kxElem* element) {
+    for (const kxPtr<kxAtData>& attribute : element->AllAttr()) element->DelAttr(attribute->AtName(), 0);
+  }
   void Newest(kxEdge* e) {
+    Bare(e->LfHf()), Bare(e->RtHf());
     if (kxCurve* cv = e->EdCv()) Basic()->Dcv3(cv);
     Basic()->MrkEd(e, Coin());
   }
@@ -84,6 +92,7 @@ struct Pick {
     Basic()->MrkVx(v, Coin());
   }
   void Newest(kxFace* f) {
+    Bare(f);
     if (kxSurface* sf = f->FcSf()) Basic()->Dsf3(sf);
     Basic()->MrkFc(f, Coin());
   }
@@ -97,10 +106,12 @@ struct Pick {
   template <class Call>
   void Do(Call call) {
     const std::string before = Dump(Mdl());
-    const std::string refusal = Raised(call);
-    if (refusal.empty()) return;
-    EXPECT_EQ(Dump(Mdl()), before) << "refused with " << refusal;
-    throw Nothing();
+    try {
+      call();
+    } catch (const NIMError& e) {
+      EXPECT_EQ(Dump(Mdl()), before) << "refused with " << Text(e);
+      throw Nothing();
+    }
   }
 };
 
@@ -131,7 +142,7 @@ struct {
        kxHalf* const h = p.Half();
        kxShell* const shell = h->HfVx()->VxShl();
        if (h->HfEd() || shell->TopEd()) throw Nothing();
-       p.Newest(h->HfVx()), p.Newest(h->HfLp()->LpFc()), p.Newest(shell);
+       p.Bare(h), p.Newest(h->HfVx()), p.Newest(h->HfLp()->LpFc()), p.Newest(shell);
        if (kxGroup* g = shell->ShlGrp()) Basic()->RelShl(g, shell);
        p.Do([=] { Basic()->Kvfs(h); });
      }},
@@ -235,7 +246,7 @@ struct {
 
     {"Mpt", 4,
      [](Pick& p) {
-       Make(p, p.Coin() ? new kxPoint(new kxPtData(p.Vector(), kxSpModel), 0.25) : new kxPoint,
+       Make(p, p.Coin() ? new kxPoint(new kxPtData(p.Vector(), kxSpModel), Mdl()->MdlTol()) : new kxPoint,
             &kxBasic::Mpt);
      }},
     {"Kpt", 1, [](Pick& p) { Kill(p, p.Any<kxPoint>(kxElPoint), &kxBasic::Kpt); }},
@@ -452,6 +463,8 @@ void RandomEdit::operator()() {
       run(pick);
       ++done[name];
     } catch (Nothing) {
+    } catch (const NIMError& e) {  // what prepares an operation never fails
+      ADD_FAILURE() << name << ": " << Text(e);
     }
     return;
   }
