@@ -1,21 +1,7 @@
 #include "basic/kxBasic0.h"
-#include "curve/kxCvSeq.h"
-#include "surface/kxSfSet.h"
 
 kxModel* kxBasic0::CpyMdl(kxModel*, const kxArray<kxShell*>*) { kxNoModule(); }
 void kxBasic0::NumMdl(kxModel*, int, int, int, int, int, int) { kxNoModule(); }
-kxArray<kxCvSeq*> kxBasic0::GenShl(const kxPolyln&, kxCsType, kxArray<kxPoint*>*, kxModel*) { kxNoModule(); }
-kxArray<kxSfSet*> kxBasic0::GenShl(const kxPolygon&, kxSsType, kxArray<kxPoint*>*, kxBool,
-                                   kxArray<kxSurface*>*, kxIntAry*, kxArray<kxPoint*>*, kxModel*) {
-  kxNoModule();
-}
-kxArray<kxSfSet*> kxBasic0::GenShl(const kxPolygon&, kxSsType, kxArray<kxPoint*>*, kxBool,
-                                   kxArray<kxSurface*>*, kxModel*) {
-  kxNoModule();
-}
-kxArray<kxSfSet*> kxBasic0::GenShl(const kxPolygon&, kxSsType, kxArray<kxPoint*>*, kxBool, kxModel*) {
-  kxNoModule();
-}
 
 // The text solid data file is not part of the kernel yet.
 void kxBasic0::WrMdl(kxModel*, const char*, kxBool, kxBool, kxBool) { kxNoModule(); }

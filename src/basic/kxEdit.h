@@ -29,6 +29,7 @@ struct kxEdit {
   struct Wire;
   struct Erase;
   struct Replay;
+  class ShellDraft;  // kxShellDraft.h
 
   // The history that the operation about to change the model must log to; null without history and during a
   // replay. Raises what the logger would raise, and reserves its memory.

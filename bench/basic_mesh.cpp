@@ -1,0 +1,100 @@
+// Making shells from triangle meshes.
+#include <benchmark/benchmark.h>
+#include <malloc.h>
+
+#include <memory>
+#include <vector>
+
+#include "basic/kxBasic.h"
+#include "curve/kxPoint.h"
+#include "element/kxWorld.h"
+#include "euler/kxGrpOp.h"
+#include "host/kxGeom1.h"
+#include "mesh/kxPolygon.h"
+#include "surface/kxSfSet.h"
+
+namespace {
+
+// A torus of triangles, about as wide as it is long.
+kxPolygon Torus(int triangles) {
+  int columns = 1;
+  while (2 * columns * columns < triangles) ++columns;
+  const int rows = triangles / 2 / columns;
+  kxPolygon mesh;
+  mesh.PntResize(columns * rows).IdxResize(8 * columns * rows);
+  for (int i = 0, at = 0; i < columns * rows; ++i) {
+    mesh.GetPnt(i) = kxVector(i % columns, i / columns, 0);
+    const int right = i / columns * columns + (i + 1) % columns;
+    const int up = (i + columns) % (columns * rows), across = (right + columns) % (columns * rows);
+    for (int index : {i, right, across, -1, i, across, up, -1}) mesh.GetIdx(at++) = index;
+  }
+  return mesh;
+}
+
+std::size_t BytesInUse() {
+  const struct mallinfo2 info = mallinfo2();
+  return info.uordblks + info.hblkhd;
+}
+
+// Touches the memory that a benchmark will use and keeps it in the process: fresh pages would cost more than
+// everything else.
+void WarmMemory(std::size_t size) {
+  mallopt(M_MMAP_MAX, 0);
+  mallopt(M_TRIM_THRESHOLD, -1);
+  std::vector<char>(size, 1);
+}
+
+void MeshShell(benchmark::State& state) {
+  WarmMemory(2000 * state.range(0));
+  kxWorld::NewWld(nullptr);
+  kx_World->InitWld(new kxGeom1, new kxTopo1);
+  const kxPolygon mesh = Torus(static_cast<int>(state.range(0)));
+  const int triangles = mesh.IdxSize() / 4;
+  std::size_t bytes = 0;
+  for (auto _ : state) {
+    state.PauseTiming();
+    kxModel* const model = kx_World->Basic()->GenMdl(kxMdlPlain);
+    kx_World->Basic()->ChgMdl(model);
+    kxArray<kxPoint*> points;
+    const std::size_t before = BytesInUse();
+    state.ResumeTiming();
+
+    const kxArray<kxSfSet*> sets =
+        kx_World->Basic()->GenShl(mesh, static_cast<kxSsType>(2), &points, kxFalse, model);
+
+    state.PauseTiming();
+    bytes = BytesInUse() - before;
+    if (sets.Size() != 1 || model->MaxFcID() != triangles || model->MaxEdID() != triangles / 2 * 3)
+      state.SkipWithError("wrong shell");
+    kx_World->Basic()->DelMdl(model);
+    state.ResumeTiming();
+  }
+  state.SetItemsProcessed(state.iterations() * triangles);
+  state.counters["bytes/triangle"] = static_cast<double>(bytes) / triangles;
+  kx_World->TermWld();
+  kxWorld::DelWld();
+}
+
+// The memory alone: as many blocks as the shell has elements, of the size that they take on average.
+void Blocks(benchmark::State& state) {
+  constexpr int blockSize = 96;
+  WarmMemory(2000 * state.range(0));
+  std::vector<void*> blocks(21 * state.range(0) / 2);
+  for (auto _ : state) {
+    for (void*& block : blocks) *static_cast<char*>(block = ::operator new(blockSize)) = 0;
+    state.PauseTiming();
+    for (void* block : blocks) ::operator delete(block);
+    state.ResumeTiming();
+  }
+  state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+
+constexpr int sizes[] = {10000, 100000, 1000000};
+void Sizes(benchmark::internal::Benchmark* b) {
+  for (int size : sizes) b->Arg(size);
+  b->Unit(benchmark::kMillisecond);
+}
+BENCHMARK(MeshShell)->Apply(Sizes);
+BENCHMARK(Blocks)->Apply(Sizes);
+
+}  // namespace
