@@ -69,6 +69,25 @@ TEST(World, CanBeMadeAndDeletedAgainAndAgain) {
   }
 }
 
+TEST(World, TakesItsModelsAlong) {
+  for (const bool isTerminated : {true, false}) {
+    ASSERT_EQ(kxWorld::NewWld(nullptr), kxStatOk);
+    ASSERT_EQ(kx_World->InitWld(new Geom, new Topo), kxStatOk);
+    for (kxMdlType type : {kxMdlPlain, kxMdlHistory}) {
+      kxModel* const model = kx_World->MdlOp()->GenMdl(kx_World, type);
+      kx_World->MdlOp()->ChgMdl(model);
+      ByHand::Lamina(model, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}});
+      model->TopShl()->SetAttr(new kxAtInt("S$Mark"), kxAtDirect);
+    }
+    if (isTerminated) {
+      EXPECT_EQ(kx_World->TermWld(), kxStatOk);
+      EXPECT_TRUE(!kx_World->TopMdl() && !kx_World->CurMdl());
+    }
+    EXPECT_EQ(kxWorld::DelWld(), kxStatOk);
+    EXPECT_EQ(Geom::alive + Topo::alive, 0);
+  }
+}
+
 TEST(World, CanBeDeletedAfterASetUpThatFailed) {
   const std::pair<kxGeom* (*)(), kxTopo* (*)()> factories[] = {
       {[]() -> kxGeom* { return nullptr; }, []() -> kxTopo* { return new Topo; }},
