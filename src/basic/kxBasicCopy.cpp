@@ -306,7 +306,7 @@ struct kxEdit::Copy {
     // IDs at the top of their kind are given back, all but the lowest.
     void GiveBackIDs() {
       for (int i = 0; i < 32; ++i)
-        if (count_[i] > 0 && model_->maxIds_[i] == lowest_[i] + count_[i] - 1)
+        if (count_[i] > 0 && model_->maxIds_[i] - lowest_[i] == count_[i] - 1)
           model_->maxIds_[i] = lowest_[i];
     }
 

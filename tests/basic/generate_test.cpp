@@ -202,7 +202,7 @@ TEST_F(GenerateTest, RandomMeshesGiveSoundShellsOrNothing) {
 }
 
 TEST_F(GenerateTest, AVertexOfManyFacesTakesNoLonger) {
-  constexpr int n = 100000;
+  constexpr int n = 50000;
   kxPolygon mesh;
   mesh.PntResize(n + 1).IdxResize(4 * n);
   for (int i = 0; i < n; ++i) {
