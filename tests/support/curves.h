@@ -102,8 +102,9 @@ class Cubic : public kxCvData {
   }
 
   Cubic* Copy() const override { return new Cubic(*this); }
-  kxCvData* AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, kxBool) const override {
-    Cubic* const result = new Cubic(points_, {knots_.begin(), knots_.end()}, SpType());
+  kxCvData* AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, kxBool inPlace) const override {
+    Cubic* const result =
+        inPlace ? const_cast<Cubic*>(this) : new Cubic(points_, {knots_.begin(), knots_.end()}, SpType());
     (end == kxPrmStart ? result->points_.front() : result->points_.back()) = p;
     if (TstCrc()) CircleAdjPnt(end, p, keep, result);
     return result;

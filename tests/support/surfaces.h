@@ -147,17 +147,17 @@ class Surface : public kxSfData {
     return Pieces(0) * Pieces(1);
   }
 
-  Surface& Move(const kxVector& d) override { return Trans(kxMatrix().Move(d)); }
+  Surface& Move(const kxVector& d) override { return Surface::Trans(kxMatrix().Move(d)); }
   Surface& Rotate(const kxVector& point, const kxVector& axis, double angle) override {
-    return Trans(kxMatrix().Move(-point).Rotate(axis, angle).Move(point));
+    return Surface::Trans(kxMatrix().Move(-point).Rotate(axis, angle).Move(point));
   }
   Surface& Scale(const kxVector& centre, double factor) override {
-    return Trans(kxMatrix().Move(-centre).Scale(factor).Move(centre));
+    return Surface::Trans(kxMatrix().Move(-centre).Scale(factor).Move(centre));
   }
   Surface& Mirror(const kxVector& point, const kxVector& normal) override {
     kxVector x(1, 0, 0), y(0, 1, 0), z(0, 0, 1), origin;
     x.Mirror(normal), y.Mirror(normal), z.Mirror(normal), origin.Mirror(point, normal);
-    return Trans(kxMatrix(origin, x, y, z, 0, 0, kxPrjNone));
+    return Surface::Trans(kxMatrix(origin, x, y, z, 0, 0, kxPrjNone));
   }
   Surface& Trans(const kxMatrix& m) override {
     return Wrap([m](const Map& map, Jet u, Jet v) {
