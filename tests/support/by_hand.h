@@ -77,9 +77,16 @@ struct kxTestAccess::ByHand {
     vertex->point_ = new kxPoint(new kxPtData(position, kxSpModel), vertex->PrMdl()->MdlTol());
     Tie(vertex, vertex->point_);
   }
-  static void Cover(kxFace* face, const kxSurface& surface) {
+  static void Cover(kxFace* face, const kxSurface& surface) {  // without data: one built on demand
     face->surface_ = new kxSurface(surface);
+    if (!surface.SfData()) face->surface_->SetAuto();
     Tie(face, face->surface_);
+  }
+  static void Bare(kxFace* face) {  // takes its surface away
+    const kxPtr<kxSfData> data = face->surface_->SfData();
+    Unregister(face->PrMdl(), face->surface_);
+    Drop(face->surface_);
+    if (data && !data->GmElem()) Unregister(face->PrMdl(), data);
   }
   static void Bend(kxEdge* edge, const kxCurve& curve) {  // gives it another curve
     kxModel* const model = edge->PrMdl();
