@@ -68,7 +68,7 @@ const Pair pairs[] = {
     {"MEKR   KEMR   ", [](auto& s) { s.Dot(), s->Mev(s.H(1)), s->MrkHfLp(s.H(1)), s->Kemr(s.H(1), s.H(2)); },
      [](auto& s) { s->Mekr(s.H(1), s.H(2)), FreeLoopID(s); }, [](auto& s) { s->Kemr(s.H(1), s.H(2)); }},
     {"MEKR   KEMR   ", &Scene::Hole, [](auto& s) { s->Mekr(s.H(3), s.H(6)), FreeLoopID(s); }, [](auto& s) { s->Kemr(s.H(7), s.H(6)); }},
-    {"MFKRH  KFMRH  ", &Scene::Hole, [](auto& s) { s->Mfkrh(s.L(3)); }, [](auto& s) { s->Kfmrh(s.F(1), s.L(3)); }},
+    {"MFKRH  KFMRH  ", &Scene::Hole, [](auto& s) { EXPECT_EQ(s->Mfkrh(s.L(3)), s.F(1)); }, [](auto& s) { s->Kfmrh(s.F(1), s.L(3)); }},
     // To another face, and as the outer loop.
     {"RINGMV RINGMV ", &Scene::Hole, [](auto& s) { s->RingMv(s.L(3), s.F(2), nullptr); }, [](auto& s) { s->RingMv(s.L(3), s.F(1), nullptr); }},
     {"RINGMV RINGMV ", &Scene::Hole, [](auto& s) { s->RingMv(s.L(3), s.F(1), nullptr); }, [](auto& s) { s->RingMv(s.L(1), s.F(1), nullptr); }},
@@ -82,22 +82,22 @@ const Pair pairs[] = {
     {"MCV    KCV    ", none, &Scene::MakeNoCv, [](auto& s) { s.Kill(&kxBasic::Kcv, s.Cv(1)); }},
     {"MSF    KSF    ", none, &Scene::MakeSf, [](auto& s) { s.Kill(&kxBasic::Ksf, s.Sf(1)); }, false},
     {"MSF    KSF    ", none, &Scene::MakeNoSf, [](auto& s) { s.Kill(&kxBasic::Ksf, s.Sf(1)); }},
-    {"CPT    UPT    ", TwoPoints, [](auto& s) { s->Cpt(s.Pt(1), s.Pt(2)); }, [](auto& s) { s->Upt(s.Pt(2)); }},
-    {"CCV    UCV    ", TwoCurves, [](auto& s) { s->Ccv(s.Cv(1), s.Cv(2), kxTrue); }, [](auto& s) { s->Ucv(s.Cv(2), nullptr); }, false},
-    {"CSF    USF    ", TwoSurfaces, [](auto& s) { s->Csf(s.Sf(1), s.Sf(2), kxTrue); }, [](auto& s) { s->Usf(s.Sf(2), nullptr); }, false},
-    {"TPT3   DPT3   ", [](auto& s) { s.Dot(), s.MakePt(); }, [](auto& s) { s->Tpt3(s.V(1), s.Pt(1)); }, [](auto& s) { s->Dpt3(s.Pt(1)); }},
+    {"CPT    UPT    ", TwoPoints, [](auto& s) { s->Cpt(s.Pt(1), s.Pt(2)); }, [](auto& s) { EXPECT_EQ(s->Upt(s.Pt(2)), s.Pt(1)); }},
+    {"CCV    UCV    ", TwoCurves, [](auto& s) { s->Ccv(s.Cv(1), s.Cv(2), kxTrue); }, [](auto& s) { kxBool isReversed = kxFalse; EXPECT_EQ(s->Ucv(s.Cv(2), &isReversed), s.Cv(1)); EXPECT_TRUE(isReversed); }, false},
+    {"CSF    USF    ", TwoSurfaces, [](auto& s) { s->Csf(s.Sf(1), s.Sf(2), kxTrue); }, [](auto& s) { kxBool isReversed = kxFalse; EXPECT_EQ(s->Usf(s.Sf(2), &isReversed), s.Sf(1)); EXPECT_TRUE(isReversed); }, false},
+    {"TPT3   DPT3   ", [](auto& s) { s.Dot(), s.MakePt(); }, [](auto& s) { s->Tpt3(s.V(1), s.Pt(1)); }, [](auto& s) { EXPECT_EQ(s->Dpt3(s.Pt(1)), s.V(1)); }},
     // With data, and to be built on demand.
-    {"TCV3   DCV3   ", [](auto& s) { s.Lamina(), s.MakeCv(); }, [](auto& s) { s->Tcv3(s.E(1), s.Cv(1)); }, [](auto& s) { s->Dcv3(s.Cv(1)); }, false},
-    {"TCV3   DCV3   ", [](auto& s) { s.Lamina(), s.MakeNoCv(); }, [](auto& s) { s->Tcv3(s.E(1), s.Cv(1)); }, [](auto& s) { s->Dcv3(s.Cv(1)); }},
-    {"TSF3   DSF3   ", [](auto& s) { s.Dot(), s.MakeSf(); }, [](auto& s) { s->Tsf3(s.F(1), s.Sf(1)); }, [](auto& s) { s->Dsf3(s.Sf(1)); }, false},
-    {"TSF3   DSF3   ", [](auto& s) { s.Dot(), s.MakeNoSf(); }, [](auto& s) { s->Tsf3(s.F(1), s.Sf(1)); }, [](auto& s) { s->Dsf3(s.Sf(1)); }},
+    {"TCV3   DCV3   ", [](auto& s) { s.Lamina(), s.MakeCv(); }, [](auto& s) { s->Tcv3(s.E(1), s.Cv(1)); }, [](auto& s) { EXPECT_EQ(s->Dcv3(s.Cv(1)), s.E(1)); }, false},
+    {"TCV3   DCV3   ", [](auto& s) { s.Lamina(), s.MakeNoCv(); }, [](auto& s) { s->Tcv3(s.E(1), s.Cv(1)); }, [](auto& s) { EXPECT_EQ(s->Dcv3(s.Cv(1)), s.E(1)); }},
+    {"TSF3   DSF3   ", [](auto& s) { s.Dot(), s.MakeSf(); }, [](auto& s) { s->Tsf3(s.F(1), s.Sf(1)); }, [](auto& s) { EXPECT_EQ(s->Dsf3(s.Sf(1)), s.F(1)); }, false},
+    {"TSF3   DSF3   ", [](auto& s) { s.Dot(), s.MakeNoSf(); }, [](auto& s) { s->Tsf3(s.F(1), s.Sf(1)); }, [](auto& s) { EXPECT_EQ(s->Dsf3(s.Sf(1)), s.F(1)); }},
 
     {"MSS    KSS    ", none, [](auto& s) { s->Mss(s.model); }, [](auto& s) { s->Kss(s.Ss(1)); }},
     {"MCS    KCS    ", none, [](auto& s) { s->Mcs(s.model); }, [](auto& s) { s->Kcs(s.Cs(1)); }},
-    {"TSS    DSS    ", [](auto& s) { s.Dot(), s->Mss(s.model); }, [](auto& s) { s->Tss(s.S(1), s.Ss(1)); }, [](auto& s) { s->Dss(s.Ss(1)); }},
-    {"TCS    DCS    ", [](auto& s) { s.Dot(), s->Mcs(s.model); }, [](auto& s) { s->Tcs(s.S(1), s.Cs(1)); }, [](auto& s) { s->Dcs(s.Cs(1)); }},
-    {"TTYSS  DTYSS  ", [](auto& s) { s->Mss(s.model); }, [](auto& s) { s->Ttyss(s.Ss(1), kxSsType{2}); }, [](auto& s) { s->Dtyss(s.Ss(1)); }},
-    {"TTYCS  DTYCS  ", [](auto& s) { s->Mcs(s.model); }, [](auto& s) { s->Ttycs(s.Cs(1), kxCsType{1}); }, [](auto& s) { s->Dtycs(s.Cs(1)); }},
+    {"TSS    DSS    ", [](auto& s) { s.Dot(), s->Mss(s.model); }, [](auto& s) { s->Tss(s.S(1), s.Ss(1)); }, [](auto& s) { EXPECT_EQ(s->Dss(s.Ss(1)), s.S(1)); }},
+    {"TCS    DCS    ", [](auto& s) { s.Dot(), s->Mcs(s.model); }, [](auto& s) { s->Tcs(s.S(1), s.Cs(1)); }, [](auto& s) { EXPECT_EQ(s->Dcs(s.Cs(1)), s.S(1)); }},
+    {"TTYSS  DTYSS  ", [](auto& s) { s->Mss(s.model); }, [](auto& s) { s->Ttyss(s.Ss(1), kxSsType{2}); }, [](auto& s) { EXPECT_EQ(s->Dtyss(s.Ss(1)), 2); }},
+    {"TTYCS  DTYCS  ", [](auto& s) { s->Mcs(s.model); }, [](auto& s) { s->Ttycs(s.Cs(1), kxCsType{1}); }, [](auto& s) { EXPECT_EQ(s->Dtycs(s.Cs(1)), 1); }},
     // A set goes with its type.
     {"MCS    TTYCS  DTYCS  KCS    ", none, [](auto& s) { s->Ttycs(s->Mcs(s.model), kxCsType{1}); }, [](auto& s) { s->Kcs(s.Cs(1)); }},
 
@@ -259,6 +259,26 @@ TEST_F(OperationTest, RecordsReplayIntoAnotherModel) {
       EXPECT_EQ(copy.Elements(), scene.Elements());
     }
   });
+}
+
+TEST_F(OperationTest, HeadsMayChangePlacesWithTheFormerOnes) {
+  const struct {
+    int face;
+    kxBool swap;
+    const char* ring;
+  } cases[] = {{5, kxTrue, "51234"},  // as they were made: the newest, then the others, oldest first
+               {2, kxFalse, "23451"},
+               {1, kxTrue, "15234"},
+               {4, kxTrue, "41235"},
+               {2, kxTrue, "21534"}};
+  for (const auto& [face, swap, expected] : cases) {
+    const Scene scene(NewModel(kxMdlPlain));
+    FiveFaces(scene);
+    EXPECT_EQ(scene->MrkFc(scene.F(face), swap), scene.F(5));
+    std::string ring;
+    for (const kxFace* f = scene.S(1)->TopFc(); f; f = f->NextFc()) ring += std::to_string(f->ElID());
+    EXPECT_EQ(ring, expected);
+  }
 }
 
 TEST_F(OperationTest, CountersStayAboveTheIDsInUse) {
