@@ -7,35 +7,35 @@
 
 #include "../tests/support/surfaces.h"
 #include "surface/kxSfPlane.h"
+#include "surface/kxSurface.h"
 
 namespace {
 
-kxSfPlane Plane() {
-  return kxSfPlane(1, 1, {10, 20, 30}, {0.36, 0.48, -0.8}, {-0.8, 0.6, 0}, {0.48, 0.64, 0.6}, 0, 0, 300, 200);
+kxSurface Plane() {
+  return kxSurface(new kxSfPlane(1, 1, {10, 20, 30}, {0.36, 0.48, -0.8}, {-0.8, 0.6, 0}, {0.48, 0.64, 0.6}, 0,
+                                 0, 300, 200));
 }
 
 void PlanePosDrv(benchmark::State& state) {
-  const kxSfPlane plane = Plane();
-  const kxSfData* data = &plane;
-  benchmark::DoNotOptimize(data);
+  const kxSurface plane = Plane();
   kxVector pos, du, dv, normal;
   double u = 0;
   for (auto _ : state) {
-    data->PosDrv(u, 0.5, &pos, &du, &dv, &normal);
+    plane.PosDrv(u, 0.5, &pos, &du, &dv, &normal);
     benchmark::DoNotOptimize(pos);
     u = u < 1 ? u + 0.001 : 0;
   }
 }
 
 void PlaneProjPnt(benchmark::State& state) {
-  const kxSfPlane plane = Plane();
-  const kxSfData* data = &plane;
-  benchmark::DoNotOptimize(data);
-  kxVector foot, p = plane.PosPnt(0.25, 0.75) + 5 * plane.ZAxis();
+  const kxSurface plane = Plane();
+  kxVector foot, p;
+  plane.PosDrv(0.25, 0.75, &p);
+  p += 5 * plane.ZAxis();
   double u = 0, v = 0, dist = 0;
   for (auto _ : state) {
     benchmark::DoNotOptimize(p);
-    data->ProjPnt(p, &foot, &u, &v, &dist, kxTrue, 0, kxFalse, 0, 0);
+    plane.ProjPnt(p, &foot, &u, &v, &dist, kxTrue, 0, kxFalse, 0, 0);
     benchmark::DoNotOptimize(foot);
   }
   if (!(std::abs(u - 0.25) < 1e-12 && std::abs(v - 0.75) < 1e-12 && std::abs(dist - 5) < 1e-12))
