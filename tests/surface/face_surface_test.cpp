@@ -10,6 +10,7 @@
 #include "curve/kxCvLine.h"
 #include "element/kxAtData.h"
 #include "element/kxAtNames.h"
+#include "euler/kxEuler0.h"
 #include "mesh/kxPolygon.h"
 #include "support/by_hand.h"
 #include "support/curves.h"
@@ -60,10 +61,23 @@ struct Geom : kxGeom1 {
   kxSfLib* SfLib(int level) const override { return level ? new Library : kxGeom1::SfLib(level); }
 };
 
+// Operators whose exchange of surfaces is done by hand.
+struct Exchanger : kxEuler1 {
+  kxSurface Xsf(kxFace* face, const kxSurface& surface) override {
+    const kxSurface former = *face->FcSf();
+    ByHand::Bare(face);
+    ByHand::Cover(face, surface);
+    return former;
+  }
+};
+struct Topo : kxTopo1 {
+  kxEuler* Euler(int level) const override { return level ? new Exchanger : kxTopo1::Euler(level); }
+};
+
 // A triangle with two faces.
 class FaceSurfaceTest : public WorldTest {
  protected:
-  explicit FaceSurfaceTest(kxGeom* geom = new Geom) : WorldTest(geom), model(ByHand::Model()) {
+  FaceSurfaceTest() : WorldTest(new Geom, new Topo), model(ByHand::Model()) {
     Library::fails = false;
     kxTestAccess::Tolerance(model) = 1e-5;
     shell = ByHand::Lamina(model, {kxVector(), 4 * x, 4 * y});
@@ -229,6 +243,22 @@ TEST_F(FaceSurfaceTest, MarksOrderAndValidity) {
   EXPECT_EQ(forward, back);
   EXPECT_EQ(free.MdlNext(), nullptr);
   for (const kxSurface* s : forward) EXPECT_EQ(s->IsValid(), kxStatOk);
+}
+
+// The data of a model is replaced, not changed, for all its faces.
+TEST_F(FaceSurfaceTest, ExactShapesOfAModel) {
+  const kxVector cylinder[] = {{2, 1, 0}, {}, x, y, z, {test::pi, 3, 0}, {}, x, x + 4 * z};
+  const kxSurface free = Hill();
+  kxFace* const back = face->NextFc();
+  ByHand::Cover(face, free);
+  ByHand::Cover(back, free.RevNorm());
+  EXPECT_TRUE(face->FcSf()->SetCano(cylinder, 9));
+  EXPECT_FALSE(free.IsCano(nullptr, nullptr, kxTrue));
+  EXPECT_TRUE(face->FcSf()->IsCano(nullptr, nullptr, kxTrue));
+  EXPECT_EQ(face->FcSf()->SfData(), back->FcSf()->SfData());
+  EXPECT_TRUE(!face->FcSf()->TstNorm() && back->FcSf()->TstNorm());
+  back->FcSf()->ClrCano();
+  EXPECT_FALSE(face->FcSf()->IsCano(nullptr, nullptr, kxTrue));
 }
 
 TEST_F(FaceSurfaceTest, Boxes) {

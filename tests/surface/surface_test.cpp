@@ -84,7 +84,10 @@ TEST_F(SurfaceTest, AChangeNeverShowsInAnotherHandle) {
 }
 
 TEST_F(SurfaceTest, RecordsReadBackEqual) {
-  const kxSurface surfaces[] = {kxSurface(), kxSurface().RevNorm(), Plane(), Plane().RevNorm()};
+  const kxVector cylinder[] = {{2, 1, 0}, {}, x, y, z, {test::pi, 3, 0}, {}, x, x + 4 * z};
+  kxSurface exact = Plane();
+  ASSERT_TRUE(exact.SetCano(cylinder, 9));
+  const kxSurface surfaces[] = {kxSurface(), kxSurface().RevNorm(), Plane(), Plane().RevNorm(), exact};
   for (const kxBool asText : {kxFalse, kxTrue}) {
     for (const kxSurface& surface : surfaces) {
       int len = 0, used = 0;
@@ -98,6 +101,7 @@ TEST_F(SurfaceTest, RecordsReadBackEqual) {
       int again = 0;
       const std::unique_ptr<char[]> copy(read.Encode(asText, &again));
       EXPECT_EQ(std::string(copy.get(), again), std::string(record.get(), len));
+      EXPECT_EQ(read.IsCano(nullptr, nullptr, kxTrue), surface.IsCano(nullptr, nullptr, kxTrue));
 
       for (int cut = 0; cut < len; ++cut) {
         const std::unique_ptr<char[]> part(new char[cut]);
@@ -113,6 +117,15 @@ TEST_F(SurfaceTest, RecordsReadBackEqual) {
   int len = 0, used = 0;
   const std::unique_ptr<char[]> text(surfaces[3].Encode(kxTrue, &len));
   EXPECT_EQ(std::string(text.get(), len).rfind("\tsurface\t0\t1\t1\n\tplane  ", 0), 0u);
+
+  // A surface does without the exact shape that its record spoils.
+  const std::unique_ptr<char[]> spoilt(exact.Encode(kxFalse, &len));
+  const double wrong = 0.5;
+  std::copy_n(reinterpret_cast<const char*>(&wrong), sizeof wrong, spoilt.get() + len - 9 * sizeof(kxVector));
+  kxSurface plain;
+  plain.Decode(kxFalse, spoilt.get(), len, &used);
+  EXPECT_EQ(used, len);
+  EXPECT_TRUE(plain.IsSame(Plane(), kxFalse, 0) && !plain.IsCano(nullptr, nullptr, kxTrue));
 
   const struct {
     const char *text, *error;
