@@ -4,8 +4,11 @@
 #include <functional>
 #include <memory>
 
+#include "basic/kxBasic.h"
 #include "curve/kxCvLine.h"
 #include "element/kxAtData.h"
+#include "euler/kxEuler0.h"
+#include "support/by_hand.h"
 #include "support/curves.h"
 #include "support/maths.h"
 #include "support/raised.h"
@@ -14,6 +17,7 @@
 #include "surface/kxSfRevol.h"
 #include "surface/kxSurface.h"
 
+using ByHand = kxTestAccess::ByHand;
 using test::Cubic;
 using test::Jet;
 using test::pi;
@@ -281,4 +285,58 @@ TEST_F(CanonicalTest, RecognisesSurfacesOfRevolution) {
     EXPECT_EQ(Turned::tol, used);
   }
   EXPECT_FALSE(kxSurface().SetCano(0.05) || kxSurface().SetCano(nullptr, 0));
+}
+
+namespace {
+
+// Operators whose exchange of surfaces is done by hand and counted.
+struct Exchanger : kxEuler1 {
+  kxSurface Xsf(kxFace* face, const kxSurface& surface) override {
+    const kxSurface former = *face->FcSf();
+    ByHand::Bare(face);
+    ByHand::Cover(face, surface);
+    ++count;
+    return former;
+  }
+  static inline int count;
+};
+struct Topo : kxTopo1 {
+  kxEuler* Euler(int level) const override { return level ? new Exchanger : kxTopo1::Euler(level); }
+};
+
+class FaceShapeTest : public WorldTest {
+ protected:
+  FaceShapeTest() : WorldTest(new kxGeom1, new Topo) {}
+};
+
+}  // namespace
+
+// The data of a model is replaced, not changed, for all its faces.
+TEST_F(FaceShapeTest, ExactSurfacesOfAModel) {
+  kxModel* const model = ByHand::Model();
+  kx_World->Basic()->ChgMdl(model);
+  kxFace* const first = ByHand::Lamina(model, {o, x, y})->TopFc();
+  kxFace* const second = first->NextFc();
+  const kxSurface free(new Turned(Line(2, 0, 2, 3)));
+  ByHand::Cover(first, free);
+  ByHand::Cover(second, free.RevNorm());
+  Exchanger::count = 0;
+  EXPECT_TRUE(first->FcSf()->SetCano(0.05));
+  EXPECT_EQ(Exchanger::count, 2);
+  EXPECT_FALSE(free.IsCano(nullptr, nullptr, kxTrue));
+  EXPECT_EQ(first->FcSf()->SfData(), second->FcSf()->SfData());
+  EXPECT_TRUE(first->FcSf()->IsCano(nullptr, nullptr, kxTrue));
+  EXPECT_TRUE(!first->FcSf()->TstNorm() && second->FcSf()->TstNorm());
+  EXPECT_EQ(second->FcSf()->IsValid(), kxStatOk);
+
+  // A free surface over the model's data gets data of its own.
+  kxSurface copy = *first->FcSf();
+  copy.ClrCano();
+  EXPECT_FALSE(copy.IsCano(nullptr, nullptr, kxTrue));
+  EXPECT_TRUE(first->FcSf()->IsCano(nullptr, nullptr, kxTrue));
+  EXPECT_EQ(Exchanger::count, 2);
+  first->FcSf()->ClrCano();
+  EXPECT_EQ(Exchanger::count, 4);
+  EXPECT_FALSE(second->FcSf()->IsCano(nullptr, nullptr, kxTrue));
+  ByHand::Delete(model);
 }
