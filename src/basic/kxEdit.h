@@ -29,7 +29,10 @@ struct kxEdit {
   struct Wire;
   struct Erase;
   struct Replay;
+  struct Number;
   class ShellDraft;  // kxShellDraft.h
+  template <class Self>
+  class ShellCopier;  // kxShellCopier.h
 
   // The history that the operation about to change the model must log to; null without history and during a
   // replay. Raises what the logger would raise, and reserves its memory.

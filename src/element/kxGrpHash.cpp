@@ -173,13 +173,31 @@ kxArray<kxTpElem*> kxGrpHash::Packed() const {
   return members;
 }
 
-void kxGrpHash::Rebuild(const kxArray<kxTpElem*>& members, int indexSize) {
-  kxIntAry index(indexSize, 1);
-  for (int i = 0; indexSize && i < members.Size(); ++i) {
-    int slot = KeyNum(members[i]->ElID(), indexSize);
-    while (index[slot]) slot = slot + 1 < indexSize ? slot + 1 : 0;
+void kxGrpHash::Rekey() {
+  if (IsSorted()) {
+    std::sort(members_.begin(), members_.end(),
+              [](const kxTpElem* a, const kxTpElem* b) { return a->ElID() < b->ElID(); });
+  }
+  if (!HasIndex()) return;
+  std::fill(index_.begin(), index_.end(), 0);
+  Fill(index_, members_);
+  deleted_ = 0;
+}
+
+// Enters members in an empty index, past the holes of their array.
+void kxGrpHash::Fill(const kxIntAry& index, const kxArray<kxTpElem*>& members) {
+  const int size = index.Size();
+  for (int i = 0; i < members.Size(); ++i) {
+    if (!members[i]) continue;
+    int slot = KeyNum(members[i]->ElID(), size);
+    while (index[slot]) slot = slot + 1 < size ? slot + 1 : 0;
     index[slot] = i + 1;
   }
+}
+
+void kxGrpHash::Rebuild(const kxArray<kxTpElem*>& members, int indexSize) {
+  kxIntAry index(indexSize, 1);
+  if (indexSize) Fill(index, members);
   members_ = members;
   index_ = index;
   live_ = indexSize ? members.Size() : 0;

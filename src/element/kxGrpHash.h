@@ -33,6 +33,7 @@ class kxGrpHash : public kxMemory {
   // Before another member, or at the end when that is null. False when the member is there already.
   kxBool Insert(kxTpElem* member, kxTpElem* before);
   kxBool Remove(kxTpElem* member, kxTpElem** next);  // next: the member that followed it
+  void Rekey();                                      // after a change of the members' IDs
   kxBool Rehash();  // fits the index to the number of members; true when it was rebuilt or dropped
 
   int GrpNum() const { return HasIndex() ? live_ : members_.Size(); }
@@ -60,6 +61,7 @@ class kxGrpHash : public kxMemory {
   template <class T>
   kxArray<T*> All(kxElType type) const;
   kxArray<kxTpElem*> Packed() const;
+  static void Fill(const kxIntAry& index, const kxArray<kxTpElem*>& members);
   void Rebuild(const kxArray<kxTpElem*>& members, int indexSize);
   void Tidy();
 

@@ -89,12 +89,24 @@ struct kxRing {
     return nullptr;
   }
 
+  template <class T, class Visit>
+  static void ForEach(T* head, Visit visit) {
+    if (!head) return;
+    T* member = head;
+    do visit(member);
+    while ((member = member->next_) != head);
+  }
+
+  template <class T>
+  static int Count(const T* head) {
+    int count = 0;
+    ForEach(head, [&](const T*) { ++count; });
+    return count;
+  }
+
   template <class T>
   static kxArray<T*> All(T* head) {
-    if (!head) return kxArray<T*>();
-    int count = 1;
-    for (T* member = head->next_; member != head; member = member->next_) ++count;
-    kxArray<T*> all(count);
+    kxArray<T*> all(Count(head));
     T* member = head;
     for (T*& slot : all) {
       slot = member;

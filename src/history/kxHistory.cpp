@@ -144,12 +144,10 @@ void kxHistory::Prune(kxBool fromRoot, int keep) {
 }
 
 void kxHistory::Discard() {
-  if (hasFailed_) {
-    hasFailed_ = false;
-    lastMark_ = openMarks_ = 0;
-    SetHstMode(0)->SetHstStat(kxHstClosed);
-    if (current_->prev_) DeleteFrom(std::exchange(current_->prev_->parked_, nullptr));
-  }
+  hasFailed_ = false;
+  lastMark_ = openMarks_ = 0;
+  SetHstMode(0)->SetHstStat(kxHstClosed);
+  if (current_->prev_) DeleteFrom(std::exchange(current_->prev_->parked_, nullptr));
   Prune(kxFalse, 0);
   Prune(kxTrue, 0);
 }
