@@ -74,7 +74,11 @@ kxPtr<kxAtData> Copy(const kxAtData* attribute) {
   return attribute->Copy();
 }
 
-void CheckNew(kxElType type, int id) { kxAssert(id >= 1 && !Mdl()->FindElem(id, type)); }
+// IDs above the counter are never in use.
+void CheckNew(kxElType type, int id) {
+  const kxModel* const model = Mdl();
+  kxAssert(id >= 1 && (id > model->MaxID(type) || !model->FindElem(id, type)));
+}
 
 // While it lives, the next element of a type gets a logged ID.
 struct New {
@@ -156,8 +160,8 @@ struct kxEdit::Replay {
     }
     max = std::max({former, left, right});
 
-    kxHalf* const leftHalf = Ed(ed)->LfHf();
-    kxHalf* const rightHalf = Ed(ed)->RtHf();
+    const kxEdge* const made = Ed(ed);
+    kxHalf *const leftHalf = made->left_, *const rightHalf = made->right_;
     kxAssert(leftHalf && rightHalf);
     if (leftHalf->ElID() == left && rightHalf->ElID() == right) return;
     Unregister(model, leftHalf);

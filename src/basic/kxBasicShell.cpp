@@ -125,10 +125,12 @@ struct kxEdit::Shell {
       kxCurve* const curve = edge->curve_;
       if (!HasOwnData(curve)) return;
       kxAssert(curve->data_->CvType() != kxCvIsLine);
-      const kxVector& left = edge->left_->vertex_->point_->PosPrm();
-      const kxVector& right = edge->right_->vertex_->point_->PosPrm();
-      curve->data_->AdjPnt(kxPrmStart, curve->TstDir() ? right : left, kxCntPosition, kxTrue);
-      curve->data_->AdjPnt(kxPrmEnd, curve->TstDir() ? left : right, kxCntPosition, kxTrue);
+      const kxPoint* const left = edge->left_->vertex_->point_;
+      const kxPoint* const right = edge->right_->vertex_->point_;
+      if (!HasOwnData(left) || !HasOwnData(right)) return;
+      const bool isReversed = curve->TstDir() != 0;
+      curve->data_->AdjPnt(kxPrmStart, (isReversed ? right : left)->PosPrm(), kxCntPosition, kxTrue);
+      curve->data_->AdjPnt(kxPrmEnd, (isReversed ? left : right)->PosPrm(), kxCntPosition, kxTrue);
     });
   }
 };

@@ -144,6 +144,7 @@ void kxHistory::Prune(kxBool fromRoot, int keep) {
 }
 
 void kxHistory::Discard() {
+  if (HstStat() == kxHstLocked && !hasFailed_) kxErrHstLocked().Throw(__FILE__, __LINE__);
   hasFailed_ = false;
   lastMark_ = openMarks_ = 0;
   SetHstMode(0)->SetHstStat(kxHstClosed);

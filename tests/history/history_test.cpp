@@ -209,7 +209,6 @@ TEST_F(HistoryTest, EachMemberNeedsItsState) {
         EXPECT_EQ(History::Text(history), text);
         EXPECT_EQ(history->HstStat(), stat);
       }
-      if (history->HstStat() == kxHstOpen) History::Close(history);
       History::Discard(history);  // as the deletion of the model does, from every state
       EXPECT_EQ(history->RtNode(), history->CtNode());
       EXPECT_EQ(history->HstStat(), kxHstClosed);

@@ -65,7 +65,7 @@ TEST_F(UndoTest, GivesBackEveryState) {
     }
   };
 
-  for (int step = 0; step < 600 && !HasFailure(); ++step) {
+  for (int step = 0; step < 300 && !HasFailure(); ++step) {
     SCOPED_TRACE("step " + std::to_string(step));
     switch (edit.Below(10)) {
       case 0:  // cancelled

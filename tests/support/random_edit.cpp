@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "basic/kxBasic.h"
+#include "basic/scene.h"
 #include "curve/kxCurve.h"
 #include "curve/kxCvSeq.h"
 #include "curve/kxPoint.h"
@@ -20,7 +21,8 @@
 namespace {
 
 std::string Text(const NIMError& e) {
-  return std::string(e.GetMsgId()) + " " + e.GetSourceFileName() + ":" + std::to_string(e.GetSourceLineNumber());
+  return std::string(e.GetMsgId()) + " " + e.GetSourceFileName() + ":" +
+         std::to_string(e.GetSourceLineNumber());
 }
 
 struct Nothing {};  // there is no element that the operation could work on
@@ -273,7 +275,21 @@ struct {
        kxPoint* const pt = Need(p.Vertex()->VxPt());
        p.Do([=] { Basic()->Dpt3(pt); });
      }},
-    {"Mcv", 3, [](Pick& p) { Make(p, new kxCurve, &kxBasic::Mcv); }},
+    {"Mcv", 3,
+     [](Pick& p) { Make(p, p.Coin() ? new kxCurve(new Arc, Mdl()->MdlTol()) : new kxCurve, &kxBasic::Mcv); }},
+    {"Ccv", 3,
+     [](Pick& p) {
+       kxCurve *const a = p.Any<kxCurve>(kxElCurve), *const b = p.Any<kxCurve>(kxElCurve);
+       const bool isReversed = p.Coin();
+       Basic()->MrkCd(a);
+       p.Do([=] { Basic()->Ccv(a, b, isReversed); });
+     }},
+    {"Ucv", 1,
+     [](Pick& p) {
+       kxCurve* const cv = p.Any<kxCurve>(kxElCurve);
+       Basic()->MrkCd(cv);
+       p.Do([=] { Basic()->Ucv(cv, nullptr); });
+     }},
     {"Kcv", 1, [](Pick& p) { Kill(p, p.Any<kxCurve>(kxElCurve), &kxBasic::Kcv); }},
     {"Tcv3", 4,
      [](Pick& p) {
@@ -281,7 +297,20 @@ struct {
        kxCurve* const cv = p.Any<kxCurve>(kxElCurve);
        p.Do([=] { Basic()->Tcv3(e, cv); });
      }},
-    {"Msf", 3, [](Pick& p) { Make(p, new kxSurface, &kxBasic::Msf); }},
+    {"Msf", 3, [](Pick& p) { Make(p, p.Coin() ? new kxSurface(new Hill) : new kxSurface, &kxBasic::Msf); }},
+    {"Csf", 3,
+     [](Pick& p) {
+       kxSurface *const a = p.Any<kxSurface>(kxElSurface), *const b = p.Any<kxSurface>(kxElSurface);
+       const bool isReversed = p.Coin();
+       Basic()->MrkSd(a);
+       p.Do([=] { Basic()->Csf(a, b, isReversed); });
+     }},
+    {"Usf", 1,
+     [](Pick& p) {
+       kxSurface* const sf = p.Any<kxSurface>(kxElSurface);
+       Basic()->MrkSd(sf);
+       p.Do([=] { Basic()->Usf(sf, nullptr); });
+     }},
     {"Ksf", 1, [](Pick& p) { Kill(p, p.Any<kxSurface>(kxElSurface), &kxBasic::Ksf); }},
     {"Tsf3", 4,
      [](Pick& p) {
@@ -416,7 +445,7 @@ struct {
      }},
     {"SepShl", 2,
      [](Pick& p) {
-       kxFace* const f = p.Face();
+       kxFace* const f = p.Coin() ? p.Shell()->TopFc() : p.Face();
        Basic()->MrkFc(f, kxFalse);
        p.Do([=] { Basic()->SepShl(f); });
      }},
