@@ -79,9 +79,8 @@ kxCurve kxCvLib1::Decode(kxBool asText, char* buf, int len, int* used) {
   in.Int(kind);
   if (!in) return kxCurve();
 
-  kxCurve curve;
+  kxCurve curve(nullptr, tol);
   if (kind == kxCvNone) {
-    curve.tol_ = tol;
     if (isAuto) curve.SetAuto();
   } else {
     kxAssert(!isAuto);

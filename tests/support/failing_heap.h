@@ -6,6 +6,7 @@
 
 #include <new>
 #include <unordered_map>
+#include <utility>
 
 #include "foundation/kxMemory.h"
 #include "platform/trace.h"
@@ -14,11 +15,19 @@
 // counters do.
 class FailingHeap final : public platform::Heap {
  public:
-  void FailAt(int n) noexcept { left_ = n; }  // the n-th allocation from now on, counted from 1; 0: none
+  // One that outlives every block.
+  static FailingHeap& Shared() {
+    static FailingHeap& heap = *new FailingHeap;
+    return heap;
+  }
+
+  // The n-th allocation from now on, counted from 1; 0: none. Returns whether the former one is still to
+  // come.
+  bool FailAt(int n) noexcept { return std::exchange(left_, n) != 0; }
   int Blocks() const noexcept { return static_cast<int>(sizes_.size()); }
 
   void* Allocate(std::size_t size) noexcept override {
-    if (left_ && --left_ == 0) return nullptr;
+    if (!calm_ && left_ && --left_ == 0) return nullptr;
     void* block = ::operator new(size);
     sizes_[Key(block)] = size ? size : 1;
     return block;
@@ -33,18 +42,30 @@ class FailingHeap final : public platform::Heap {
   }
 
  private:
+  friend class CalmHeap;
+
   // Inverted, so that the leak checker does not take the table for an owner.
   static std::uintptr_t Key(const void* block) noexcept { return ~reinterpret_cast<std::uintptr_t>(block); }
 
   std::unordered_map<std::uintptr_t, std::size_t> sizes_;
   int left_ = 0;
+  static inline int calm_ = 0;
+};
+
+// While it lives, no allocation fails and none is counted: for what a test does between the operations.
+class CalmHeap {
+ public:
+  CalmHeap() { ++FailingHeap::calm_; }
+  CalmHeap(const CalmHeap&) = delete;
+  CalmHeap& operator=(const CalmHeap&) = delete;
+  ~CalmHeap() { --FailingHeap::calm_; }
 };
 
 // Runs operation with its first allocation refused, then with its second, and so on until it succeeds. After
 // each refusal, which has to raise kxErrNoMemory, check runs. Returns the number of refusals.
 template <class Operation, class Check>
 int FailEachAllocation(Operation&& operation, Check&& check) {
-  static FailingHeap& heap = *new FailingHeap;  // outlives every block that an operation leaves
+  FailingHeap& heap = FailingHeap::Shared();
   platform::Heap* const previousHeap = kxMemory::SetHeap(&heap);
   std::ostream* const trace = NIMPGXOutput::Redirect(nullptr);
   int refused = 0;
