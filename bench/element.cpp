@@ -18,9 +18,19 @@
 
 namespace {
 
-// Freed memory stays with the process: on virtual machines the first touch of a page costs more than all that
-// is measured here.
-[[maybe_unused]] const bool keepsMemory = mallopt(M_MMAP_MAX, 0) && mallopt(M_TRIM_THRESHOLD, -1);
+// Touches the memory for a large index and keeps it for the process: on virtual machines the first touch of a
+// page costs more than all that is measured here.
+void WarmMemory() {
+  static const bool isWarm = [] {
+    constexpr std::size_t size = std::size_t{3} << 29;
+    const bool isKept = mallopt(M_MMAP_MAX, 0) && mallopt(M_TRIM_THRESHOLD, -1);
+    const std::unique_ptr<char[]> memory(new char[size]);
+    std::fill_n(memory.get(), size, 'x');
+    benchmark::DoNotOptimize(memory.get());
+    return isKept;
+  }();
+  benchmark::DoNotOptimize(isWarm);
+}
 
 class Element final : public kxElem {
  public:
@@ -67,6 +77,7 @@ template <class Tested>
 void UseIndex(benchmark::State& state) {
   const int n = static_cast<int>(state.range(0));
   const bool isShuffled = state.range(1) != 0;
+  WarmMemory();
   const std::vector<std::unique_ptr<Element>> elements = Solid(n);
   std::vector<Element*> order;
   for (const auto& element : elements) order.push_back(element.get());
@@ -99,7 +110,7 @@ void UseIndex(benchmark::State& state) {
   state.SetLabel(isShuffled ? "shuffled" : "in order");
 }
 
-const char* const names[] = {KX_ATNM_E_BNDBOX, KX_ATNM_E_RNDFACT, KX_ATNM_X_USERID, KX_ATNM_X_SYSIDS};
+const char* const names[] = {KX_ATNM_E_BNDBOX, KX_ATNM_E_PEXIDX, KX_ATNM_E_RNDFACT, KX_ATNM_X_USERID};
 
 template <class Find>
 void FindAttributes(benchmark::State& state, Find find) {

@@ -43,12 +43,12 @@ struct kxEdit {
 
   // What the operations ask of their arguments before they change anything: a state that they fit, and links
   // that must be there.
-  static void Fits(bool fits, const std::source_location& place = std::source_location::current()) {
+  static void Fits(bool fits, std::source_location place = std::source_location::current()) {
     if (!fits) [[unlikely]]
       kxErrInvBasic().Throw(place.file_name(), static_cast<int>(place.line()));
   }
   template <class T>
-  static T* Link(T* link, const std::source_location& place = std::source_location::current()) {
+  static T* Link(T* link, std::source_location place = std::source_location::current()) {
     if (!link) [[unlikely]]
       kxErrNoMemory().Throw(place.file_name(), static_cast<int>(place.line()));
     return link;

@@ -79,6 +79,7 @@ kxAtData::kxAtData(const char* name) : name_(buffer_) {
   if (length >= sizeof buffer_) {
     name_ = new (std::nothrow) char[length + 1];
     if (!name_) kxErrNoMemory().Throw(__FILE__, __LINE__);
+    std::memcpy(buffer_, name, sizeof buffer_);
   }
   std::memcpy(name_, name, length + 1);
 }

@@ -1,6 +1,8 @@
 // Attributes: named, typed arrays of values that any element can carry.
 #pragma once
 
+#include <cstring>
+
 #include "element/kxElem.h"
 #include "foundation/kxMatrix.h"
 #include "foundation/kxStr.h"
@@ -42,6 +44,7 @@ enum kxAtClass : int {
 // Fixed names are told apart by their first eight characters.
 class kxAtData : public kxMemory {
   KX_EDITORS
+  friend class kxAtHash;
   friend class kxElem;
   friend class kxWorld;
   template <class T>
@@ -200,8 +203,15 @@ class kxAtData : public kxMemory {
     return false;
   }
 
-  char* name_;  // the buffer below, or an own heap copy of a longer name
-  char buffer_[12] = {};
+  // The first eight characters of the name as one word, filled up with zeros.
+  std::uint64_t NameStart() const {
+    std::uint64_t word;
+    std::memcpy(&word, buffer_, sizeof word);
+    return word;
+  }
+
+  char* name_;            // the buffer, or an own heap copy of a longer name
+  char buffer_[12] = {};  // the name, or its start
 };
 
 // Values in a growable array. With a slot, exactly one value is kept in the object itself, marked by bit 23

@@ -11,24 +11,29 @@ namespace {
 
 kxAtData* const deleted = reinterpret_cast<kxAtData*>(~std::uintptr_t{0});
 
-// A name that is looked for.
-class Key {
- public:
-  explicit Key(const char* name) : name_(name), isUser_(kxAtData::IsUser(name)) {
-    if (isUser_) return;
-    for (int i = 0; i < 8; ++i) kxAssert(name[i] != 0);
-    std::memcpy(words_, name, sizeof words_);
-  }
+}  // namespace
 
-  bool Is(const char* other) const {
-    if (isUser_) return !std::strcmp(name_, other);
-    if (std::memcmp(words_, other, sizeof words_)) return false;  // every attribute's name has that much room
-    kxAssert(!std::strcmp(name_ + 8, other + 8));
-    return true;
+// A name that is looked for. Its first eight characters, filled up with zeros, are compared as one word.
+class kxAtHash::Key {
+ public:
+  explicit Key(const char* name) : name_(name), start_(Start(name)) {}
+
+  bool Is(const kxAtData* attribute) const {
+    if (attribute->NameStart() != start_) return false;
+    if (!(start_ >> 56)) return true;  // that was all of it
+    const char* a = name_ + 8;
+    const char* b = attribute->AtName() + 8;
+    while (*a && *a == *b) ++a, ++b;
+    kxAssert(*a == *b || kxAtData::IsUser(name_));
+    return *a == *b;
   }
 
   unsigned Home(unsigned size) const {
-    if (!isUser_) return (((words_[0] % size) << 16) + words_[1]) % size;
+    if (!kxAtData::IsUser(name_)) {
+      const auto first = static_cast<std::uint32_t>(start_);
+      const auto second = static_cast<std::uint32_t>(start_ >> 32);
+      return (((first % size) << 16) + second) % size;
+    }
     // The name as one number to the base 256, reduced whenever it gets too long.
     std::uint64_t number = 0;
     for (const char* c = name_; *c; ++c) {
@@ -39,12 +44,23 @@ class Key {
   }
 
  private:
-  const char* name_;
-  bool isUser_;
-  std::uint32_t words_[2];
-};
+  static std::uint64_t Start(const char* name) {
+    kxAssert(name != nullptr);
+    int length = 0;
+    while (length < 8 && name[length]) ++length;
+    std::uint64_t start = 0;
+    if (length == 8) [[likely]] {
+      std::memcpy(&start, name, 8);
+      return start;
+    }
+    kxAssert(kxAtData::IsUser(name));
+    while (length--) start = start << 8 | static_cast<unsigned char>(name[length]);
+    return start;
+  }
 
-}  // namespace
+  const char* name_;
+  std::uint64_t start_;
+};
 
 constinit kxMemory::kxMemList kxAtHash::memList;
 
@@ -71,8 +87,7 @@ kxAtHash::Slot* kxAtHash::Locate(const char* name, bool* found) const {
   const int capacity = CheckedCapacity();
   const Key key(name);
   Slot* free = nullptr;
-  // Most tables have seven slots, and dividing by a constant is fast.
-  int i = static_cast<int>(capacity == inlineSlots ? key.Home(inlineSlots) : key.Home(capacity));
+  int i = static_cast<int>(key.Home(static_cast<unsigned>(capacity)));
   for (int n = 0; n < capacity; ++n) {
     Slot& slot = slots_[i];
     if (!slot) {
@@ -81,7 +96,7 @@ kxAtHash::Slot* kxAtHash::Locate(const char* name, bool* found) const {
     }
     if (slot == deleted) {
       if (!free) free = &slot;
-    } else if (key.Is(slot->AtName())) {
+    } else if (key.Is(slot)) {
       *found = true;
       return &slot;
     }
@@ -97,6 +112,13 @@ int kxAtHash::CheckedCapacity() const {
 }
 
 kxPtr<kxAtData> kxAtHash::Search(const char* name) const {
+  if (slots_ == inline_) {  // a few names are compared faster than one is hashed
+    const Key key(name);
+#pragma GCC unroll 7
+    for (const Slot& slot : inline_)
+      if (kxIsObject<kxAtData>(slot) && key.Is(slot)) return slot;
+    return nullptr;
+  }
   bool found;
   const Slot* const slot = Locate(name, &found);
   return found ? *slot : nullptr;

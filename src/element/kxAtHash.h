@@ -38,6 +38,7 @@ class kxAtHash : public kxMemory {
 
  private:
   using Slot = kxPtr<kxAtData>;
+  class Key;
   static constexpr int inlineSlots = 7;
 
   static int KeyNum(const char* name, int size);

@@ -11,20 +11,6 @@ namespace {
 
 kxElem* const deleted = reinterpret_cast<kxElem*>(~std::uintptr_t{0});
 
-std::uint32_t Key(kxElType type, int id) {
-  return (static_cast<std::uint32_t>(id) << 6 | static_cast<std::uint32_t>(type)) << 2;
-}
-
-// The distance between the slots that are tried for a key, 1 to 8. It has no factor in common with the size,
-// so that every slot gets its turn.
-unsigned Stride(unsigned home, unsigned size) {
-  const unsigned stride = 8 - home % 8;
-  if (stride % 3 == 0 && size % 3 == 0) return stride == 3 ? 1 : 4;
-  if (stride == 5 && size % 5 == 0) return 2;
-  if (stride == 7 && size % 7 == 0) return 8;
-  return stride;
-}
-
 }  // namespace
 
 constinit kxMemory::kxMemList kxElHash::memList;
@@ -38,59 +24,52 @@ void kxElHash::DelList() { OpDelList(&memList); }
 
 int kxElHash::KeyNum(kxElType type, int id, int size) {
   kxAssert(size >= inlineSize);
-  return static_cast<int>(Key(type, id) % static_cast<unsigned>(size));
+  const std::uint32_t key = (static_cast<std::uint32_t>(id) << 6 | static_cast<std::uint32_t>(type)) << 2;
+  return static_cast<int>(key % static_cast<std::uint32_t>(size));
 }
 
-// Longer columns than needed keep the rows of a big table from competing for the same lines of the cache.
-kxElHash::Table::Table(Slot* slots, int size)
-    : slots(slots),
-      size(size),
-      column((size + 1) / 256 + (size > inlineSize ? 4 : 0)),
-      reciprocal(~std::uint64_t{0} / size + 1) {}
-
-template <class Visit>
-void kxElHash::Table::ForEach(Visit visit) const {
-  for (int i = 0; i < size; ++i) {
-    const Slot& slot = (*this)[i];
-    if (kxIsObject(slot.element)) visit(slot);
-  }
-}
-
-// Walks the slots in which the element of a key may be.
+// Walks the slots in which the element of a type and ID may be.
 class kxElHash::Probe {
  public:
-  Probe(const Table& table, kxElType type, int id) : table_(table) {
-    kxAssert(type >= 0 && type < 64);
-    // Key % size, by two multiplications.
-    const std::uint64_t fraction = table.reciprocal * Key(type, id);
-    __extension__ using Wide = unsigned __int128;
-    slot_ = static_cast<unsigned>(Wide{fraction} * static_cast<unsigned>(table.size) >> 64);
+  Probe(Slot* slots, int size, kxElType type, int id) : slots_(slots), size_(size) {
+    constexpr std::uint64_t golden = 0x9E3779B97F4A7C15;  // spreads successive groups evenly
+    const auto number = static_cast<std::uint32_t>(id);
+    const std::uint64_t group = static_cast<std::uint64_t>(type) << 32 | number / groupSize;
+    const std::uint64_t groups = (size_ + 1) / groupSize;
+    at_ = static_cast<std::uint32_t>((group * golden >> 32) * groups >> 32) * groupSize + number % groupSize;
   }
 
-  Slot& operator*() const { return table_[slot_]; }
+  Slot& operator*() const { return slots_[at_]; }
+  // From group to group at first; then slot by slot, so that none is left out.
   void operator++() {
-    const auto size = static_cast<unsigned>(table_.size);
-    if (!stride_) stride_ = Stride(slot_, size);
-    if (++tried_ == size) kxErrOverflow().Throw(__FILE__, __LINE__);
-    slot_ += stride_;
-    if (slot_ >= size) slot_ -= size;
+    at_ += ++passed_ < 64 ? groupSize + 1 : 1;
+    if (at_ > size_) at_ -= size_ + 1;
+    if (passed_ > size_ + 64) kxErrOverflow().Throw(__FILE__, __LINE__);
   }
 
  private:
-  const Table& table_;
-  unsigned slot_;
-  unsigned stride_ = 0;
-  unsigned tried_ = 0;
+  static constexpr std::uint32_t groupSize = 64;
+
+  Slot* slots_;
+  std::uint32_t size_;
+  std::uint32_t at_;
+  std::uint32_t passed_ = 0;
 };
 
-kxElHash::kxElHash() : table_(inline_, inlineSize) {}
+kxElHash::kxElHash() = default;
 
 kxElHash::~kxElHash() {
-  if (table_.slots != inline_) delete[] table_.slots;
+  if (slots_ != inline_) delete[] slots_;
+}
+
+template <class Visit>
+void kxElHash::ForEach(Visit visit) const {
+  for (int i = 0; i <= size_; ++i)
+    if (kxIsObject(slots_[i].element)) visit(slots_[i]);
 }
 
 void kxElHash::Check() const {
-  kxAssert(table_.size >= inlineSize && used_ >= 0 && used_ < table_.size && deleted_ >= 0);
+  kxAssert(size_ >= inlineSize && used_ >= 0 && used_ < size_ && deleted_ >= 0);
 }
 
 kxElHash* kxElHash::Instance() const {
@@ -102,16 +81,21 @@ kxArray<kxElem*> kxElHash::Search(kxElType type) const {
   Check();
   kxArray<kxElem*> found(used_);
   int n = 0;
-  table_.ForEach([&](const Slot& slot) {
+  ForEach([&](const Slot& slot) {
     if (slot.type == type) found[n++] = slot.element;
   });
   found.Resize(n);
+  std::sort(found.begin(), found.end(), [this, type](const kxElem* a, const kxElem* b) {
+    const int keyA = KeyNum(type, a->ElID(), size_);
+    const int keyB = KeyNum(type, b->ElID(), size_);
+    return keyA != keyB ? keyA < keyB : a->ElID() < b->ElID();
+  });
   return found;
 }
 
 kxElem* kxElHash::Search(kxElType type, int id) const {
   Check();
-  for (Probe at(table_, type, id);; ++at) {
+  for (Probe at(slots_, size_, type, id);; ++at) {
     const Slot& slot = *at;
     if (!slot.element) return nullptr;
     if (slot.id == id && slot.type == type) return slot.element;
@@ -122,7 +106,7 @@ kxElHash::Slot* kxElHash::FreeSlot(kxElem* element) const {
   Check();
   kxAssert(kxIsObject(element));
   Slot* reusable = nullptr;
-  for (Probe at(table_, element->ElType(), element->ElID());; ++at) {
+  for (Probe at(slots_, size_, element->ElType(), element->ElID());; ++at) {
     Slot& slot = *at;
     if (!slot.element) return reusable ? reusable : &slot;
     if (slot.element == element) return nullptr;
@@ -155,7 +139,7 @@ kxBool kxElHash::Insert(kxElem* element) {
 void kxElHash::Append(kxElem* element) {
   Slot* slot = FreeSlot(element);
   kxAssert(slot != nullptr);
-  if (!slot->element && used_ + deleted_ + 1 >= table_.size) {  // the last empty slot ends every search
+  if (!slot->element && used_ + deleted_ + 1 >= size_) {  // the last empty slot ends every search
     Rehash(kxFalse, nullptr, nullptr, 1);
     slot = FreeSlot(element);
   }
@@ -165,7 +149,7 @@ void kxElHash::Append(kxElem* element) {
 kxBool kxElHash::Remove(kxElem* element) {
   Check();
   kxAssert(kxIsObject(element));
-  for (Probe at(table_, element->ElType(), element->ElID());; ++at) {
+  for (Probe at(slots_, size_, element->ElType(), element->ElID());; ++at) {
     Slot& slot = *at;
     if (!slot.element) return kxFalse;
     if (slot.element != element) continue;
@@ -185,7 +169,7 @@ kxBool kxElHash::Remove(kxElem* element) {
 // it is too high, and a rebuild at the same size purges them.
 int kxElHash::WantedSize(int extra) const {
   const std::int64_t wanted = std::int64_t{used_} + extra;
-  const std::int64_t size = table_.size;
+  const std::int64_t size = size_;
   const bool full = (deleted_ + wanted) * 3 >= size * 2;
   if (!full && wanted * 6 >= size) return 0;
   if (wanted * 3 > INT_MAX) kxErrNoMemory().Throw(__FILE__, __LINE__);
@@ -200,7 +184,7 @@ kxBool kxElHash::Rehash(kxBool clearTemp, int* maxGeom, int* maxTopo, int extra)
   if (maxGeom) {
     std::fill_n(maxGeom, 16, 0);
     std::fill_n(maxTopo, 16, 0);
-    table_.ForEach([&](const Slot& slot) {
+    ForEach([&](const Slot& slot) {
       const int family = slot.type & 0x30;
       kxAssert(family == 0x10 || family == 0x20);
       int& max = (family == 0x10 ? maxGeom : maxTopo)[slot.type & 15];
@@ -214,28 +198,25 @@ kxBool kxElHash::Rehash(kxBool clearTemp, int* maxGeom, int* maxTopo, int extra)
 }
 
 void kxElHash::Rebuild(int size) {
-  Table next(nullptr, size);
-  const std::size_t room = std::size_t{256} * next.column;
-  std::unique_ptr<Slot[]> slots(new (std::nothrow) Slot[room]());
-  if (!slots) kxErrNoMemory().Throw(__FILE__, __LINE__);
-  next.slots = slots.get();
+  std::unique_ptr<Slot[]> fresh(new (std::nothrow) Slot[size + 1]());
+  if (!fresh) kxErrNoMemory().Throw(__FILE__, __LINE__);
   int moved = 0;
-  table_.ForEach([&](const Slot& slot) {
-    Probe at(next, static_cast<kxElType>(slot.type), slot.id);
+  ForEach([&](const Slot& slot) {
+    Probe at(fresh.get(), size, static_cast<kxElType>(slot.type), slot.id);
     while ((*at).element) ++at;
     *at = slot;
     ++moved;
   });
   kxAssert(moved == used_);
 
-  if (table_.slots != inline_) delete[] table_.slots;
+  if (slots_ != inline_) delete[] slots_;
   if (size == inlineSize) {
-    std::copy_n(next.slots, room, inline_);
-    next.slots = inline_;
+    std::copy_n(fresh.get(), size + 1, inline_);
+    slots_ = inline_;
   } else {
-    slots.release();
+    slots_ = fresh.release();
   }
-  table_ = next;
+  size_ = size;
   deleted_ = 0;
 }
 

@@ -3,9 +3,11 @@
 
 #include "element/kxElem.h"
 
-// Open addressing over element pointers, which it doesn't own. The probe sequence depends on type and ID
-// alone, so the order of Search(type) follows from the keys and the order of changes. An element's type and
-// ID must not change while it is in a hash. The first 4095 slots are inside the object.
+// Open addressing over element pointers, which it doesn't own. The first 4095 slots are inside the object. An
+// element's type and ID must not change while it is in a hash.
+//
+// IDs are issued one after the other, so 64 successive ones share a group of slots: what was made together is
+// found together in memory. When its slot is taken, an element goes to the next group.
 class kxElHash : public kxMemory {
   KX_EDITORS
   friend class kxModel;
@@ -21,18 +23,18 @@ class kxElHash : public kxMemory {
   static void DelList();
 
   virtual kxElHash* Instance() const;
-  virtual kxArray<kxElem*> Search(kxElType type) const;
-  virtual kxElem* Search(kxElType type, int id) const;  // null when absent
-  virtual kxBool Insert(kxElem* element);               // false when it is there already
-  virtual void Append(kxElem* element);                 // a new element, after a Rehash that made room for it
-  virtual kxBool Remove(kxElem* element);               // false when absent
+  virtual kxArray<kxElem*> Search(kxElType type) const;  // in the order of KeyNum
+  virtual kxElem* Search(kxElType type, int id) const;   // null when absent
+  virtual kxBool Insert(kxElem* element);                // false when it is there already
+  virtual void Append(kxElem* element);    // a new element, after a Rehash that made room for it
+  virtual kxBool Remove(kxElem* element);  // false when absent
 
   // Rebuilds the table when its load calls for it, with room for extra elements. With the two tables of 16
   // entries it visits every element: it collects the highest ID of each type (index: type & 15) and, when
   // asked, removes the temporary attributes. Returns whether the table was rebuilt.
   virtual kxBool Rehash(kxBool clearTemp, int* maxGeom, int* maxTopo, int extra);
 
-  static int KeyNum(kxElType type, int id, int size);
+  static int KeyNum(kxElType type, int id, int size);  // 0 to size - 1
 
  protected:
   kxElHash();
@@ -45,29 +47,18 @@ class kxElHash : public kxMemory {
     std::int32_t id;
     std::int32_t type;
   };
-
-  // 256 · n - 1 slots. The slots of successive IDs are 256 apart, so the table is stored by columns, as a
-  // matrix of 256 columns: what is created together is found together in memory.
-  struct Table {
-    Table(Slot* slots, int size);
-    Slot& operator[](unsigned i) const { return slots[std::size_t{i % 256} * column + i / 256]; }
-    template <class Visit>
-    void ForEach(Visit visit) const;  // element, in slot order
-
-    Slot* slots;
-    std::int32_t size;
-    std::uint32_t column;      // length of a column in memory
-    std::uint64_t reciprocal;  // of the size, for fast remainders
-  };
   class Probe;
 
   void Check() const;
+  template <class Visit>
+  void ForEach(Visit visit) const;
   Slot* FreeSlot(kxElem* element) const;  // null when the element is there already
   void Fill(Slot* slot, kxElem* element);
   int WantedSize(int extra) const;
   void Rebuild(int size);
 
-  Table table_;
+  std::int32_t size_ = inlineSize;  // one less than there are slots
+  Slot* slots_ = inline_;
   std::int32_t used_ = 0;
   std::int32_t deleted_ = 0;
   Slot inline_[inlineSize + 1] = {};

@@ -32,14 +32,14 @@ NIMOKBResourceError NIMOKBCommonResourceError(const char* key) noexcept {
 NIM_OKB_ERRORS(X)
 #undef X
 
-void kxNoModule(const std::source_location& place) {
+void kxNoModule(std::source_location place) {
   kxErrNoModule().Throw(place.file_name(), static_cast<int>(place.line()));
 }
 
-void kxAssertFailed(const std::source_location& place) {
+void kxAssertFailed(std::source_location place) {
   kxErrAssert().Throw(place.file_name(), static_cast<int>(place.line()));
 }
 
-void kxCheckFailed(const std::source_location& place) {
+void kxCheckFailed(std::source_location place) {
   kxErrDestroyed().Throw(place.file_name(), static_cast<int>(place.line()));
 }

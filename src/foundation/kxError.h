@@ -83,16 +83,16 @@ NIM_OKB_ERRORS(X)
 #undef X
 
 // The answer of an operation that its class or level doesn't offer.
-[[noreturn, gnu::cold]] void kxNoModule(const std::source_location& place = std::source_location::current());
+[[noreturn, gnu::cold]] void kxNoModule(std::source_location place = std::source_location::current());
 
-[[noreturn, gnu::cold]] void kxAssertFailed(const std::source_location& place);
-[[noreturn, gnu::cold]] void kxCheckFailed(const std::source_location& place);
+[[noreturn, gnu::cold]] void kxAssertFailed(std::source_location place);
+[[noreturn, gnu::cold]] void kxCheckFailed(std::source_location place);
 
-inline void kxAssert(bool condition, const std::source_location& place = std::source_location::current()) {
+inline void kxAssert(bool condition, std::source_location place = std::source_location::current()) {
   if (!condition) [[unlikely]]
     kxAssertFailed(place);
 }
-inline void kxCheck(bool condition, const std::source_location& place = std::source_location::current()) {
+inline void kxCheck(bool condition, std::source_location place = std::source_location::current()) {
   if (!condition) [[unlikely]]
     kxCheckFailed(place);
 }

@@ -23,74 +23,6 @@ class Element final : public kxElem {
   kxElType type_;
 };
 
-// The table as a plain array: it gives the order in which elements are found.
-class PlainTable {
- public:
-  void Insert(kxElem* element) {
-    int free = -1;
-    for (int i = Home(element), step = Step(i);; i = (i + step) % Size()) {
-      if (slots_[i] == &removed_ && free < 0) free = i;
-      if (slots_[i]) continue;
-      ++used_;
-      if (free >= 0) {
-        slots_[free] = element;
-        --deleted_;
-        return;
-      }
-      slots_[i] = element;
-      return Rehash();
-    }
-  }
-  void Remove(kxElem* element) {
-    *std::find(slots_.begin(), slots_.end(), element) = &removed_;
-    --used_;
-    ++deleted_;
-    Rehash();
-  }
-  std::vector<kxElem*> Search(kxElType type) const {
-    std::vector<kxElem*> found;
-    for (kxElem* element : slots_)
-      if (element && element != &removed_ && element->ElType() == type) found.push_back(element);
-    return found;
-  }
-  int Size() const { return static_cast<int>(slots_.size()); }
-
- private:
-  int Home(const kxElem* e) const { return kxElHash::KeyNum(e->ElType(), e->ElID(), Size()); }
-  int Step(int home) const {
-    const int step = 8 - home % 8;
-    if (step == 3 && Size() % 3 == 0) return 1;
-    if (step == 6 && Size() % 3 == 0) return 4;
-    if (step == 5 && Size() % 5 == 0) return 2;
-    if (step == 7 && Size() % 7 == 0) return 8;
-    return step;
-  }
-  void Rehash() {
-    const bool full = (used_ + deleted_) * 3 >= Size() * 2;
-    const int size = std::max(kxCommon::AlcSize(3 * used_) - 1, 4095);
-    if (full ? size == Size() && !deleted_ : used_ * 6 >= Size() || size == Size()) return;
-    std::vector<kxElem*> old(size);
-    old.swap(slots_);
-    deleted_ = 0;
-    for (kxElem* element : old) {
-      if (!element || element == &removed_) continue;
-      int i = Home(element);
-      for (const int step = Step(i); slots_[i];) i = (i + step) % Size();
-      slots_[i] = element;
-    }
-  }
-
-  Element removed_{kxElNode, 0};
-  std::vector<kxElem*> slots_ = std::vector<kxElem*>(4095);
-  int used_ = 0;
-  int deleted_ = 0;
-};
-
-std::vector<kxElem*> Found(const kxElHash& hash, kxElType type) {
-  const kxArray<kxElem*> found = hash.Search(type);
-  return {found.begin(), found.end()};
-}
-
 }  // namespace
 
 // Grows to tens of thousands of elements and shrinks back, twice, with insertions and removals mixed.
@@ -99,32 +31,60 @@ TEST(ElHash, FollowsAStandardContainer) {
   std::mt19937 random(7);
   std::vector<std::unique_ptr<Element>> elements;
   for (int i = 0; i < 24000; ++i) {
-    // Some IDs are negative, or so large that the keys wrap.
-    const int id = i % 100 ? i / 4 + 1 : static_cast<int>(random());
+    // Some IDs are far apart, negative or huge.
+    const int id = i % 100 ? i / 4 + 1 : i % 200 ? i << 12 : static_cast<int>(random());
     elements.push_back(std::make_unique<Element>(types[i % 4], id));
   }
-  auto hash = std::make_unique<kxElHashUser>();
-  PlainTable plain;
+  const auto hash = std::make_unique<kxElHashUser>();
   std::map<std::pair<int, int>, kxElem*> expected;
   for (const int percent : {80, 15, 90, 0}) {  // of insertions
     for (int step = 0; step < 40000; ++step) {
       kxElem* const element = elements[random() % elements.size()].get();
       const std::pair<int, int> key(element->ElType(), element->ElID());
-      const auto at = expected.find(key);
-      ASSERT_EQ(hash->Search(element->ElType(), element->ElID()), at == expected.end() ? nullptr : element);
+      const bool isIn = expected.count(key) != 0;
+      ASSERT_EQ(hash->Search(element->ElType(), element->ElID()), isIn ? element : nullptr);
       if (static_cast<int>(random() % 100) < percent) {
-        ASSERT_EQ(hash->Insert(element), at == expected.end());
-        if (expected.emplace(key, element).second) plain.Insert(element);
+        ASSERT_EQ(hash->Insert(element), !isIn);
+        expected.emplace(key, element);
       } else {
-        ASSERT_EQ(hash->Remove(element), at != expected.end());
-        if (expected.erase(key)) plain.Remove(element);
+        ASSERT_EQ(hash->Remove(element), isIn);
+        expected.erase(key);
       }
-      if (step % 4000) continue;
-      for (kxElType type : types) ASSERT_EQ(Found(*hash, type), plain.Search(type));
     }
-    for (const auto& [key, element] : expected)
-      ASSERT_EQ(hash->Search(static_cast<kxElType>(key.first), key.second), element);
+    int found = 0;
+    for (const kxElType type : types) {
+      for (const kxElem* element : hash->Search(type)) {
+        ASSERT_EQ(expected.count({type, element->ElID()}), 1u);
+        ++found;
+      }
+    }
+    ASSERT_EQ(found, static_cast<int>(expected.size()));
   }
+}
+
+TEST(ElHash, FindsATypeInTheOrderOfItsKeys) {
+  const auto hash = std::make_unique<kxElHashUser>();
+  std::vector<std::unique_ptr<Element>> elements;
+  for (int id = 40; id > 0; --id) {
+    elements.push_back(std::make_unique<Element>(kxElEdge, id));
+    hash->Insert(elements.back().get());
+  }
+  const kxArray<kxElem*> found = hash->Search(kxElEdge);
+  ASSERT_EQ(found.Size(), 40);
+  for (int i = 1; i < found.Size(); ++i)
+    EXPECT_LT(kxElHash::KeyNum(kxElEdge, found[i - 1]->ElID(), 4095),
+              kxElHash::KeyNum(kxElEdge, found[i]->ElID(), 4095));
+  EXPECT_EQ(hash->Search(kxElFace).Size(), 0);
+}
+
+// Two elements with one ID are both kept; the second is found once the first has gone.
+TEST(ElHash, KeepsElementsWithTheSameId) {
+  const auto hash = std::make_unique<kxElHashUser>();
+  Element first(kxElHalf, 5), second(kxElHalf, 5);
+  EXPECT_TRUE(hash->Insert(&first) && hash->Insert(&second));
+  EXPECT_EQ(hash->Search(kxElHalf, 5), &first);
+  EXPECT_TRUE(hash->Remove(&first));
+  EXPECT_EQ(hash->Search(kxElHalf, 5), &second);
 }
 
 TEST(ElHash, CollectsTheHighestIds) {
