@@ -3,6 +3,8 @@
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
+#include <algorithm>
+#include <cstdint>
 #include <ctime>
 #include <string>
 
@@ -155,16 +157,17 @@ void PerPair(benchmark::State& state) {
 void Do(benchmark::State& state, const Pair& pair, kxMdlType type) {
   const World world;
   Spot spot(type, static_cast<int>(state.range(0)));
-  const std::size_t before = mallinfo2().uordblks;
-  std::size_t bytes = 0;
+  std::size_t before = mallinfo2().uordblks;
+  std::size_t bytes = SIZE_MAX;  // the least: now and then the model's index grows, too
   for (auto _ : state) {
     for (int i = 0; i < batch; ++i) {
       pair.make(spot);
       pair.kill(spot);
     }
     state.PauseTiming();
-    bytes = mallinfo2().uordblks - before;
+    bytes = std::min(bytes, mallinfo2().uordblks - before);
     spot.Forget();
+    before = mallinfo2().uordblks;
     state.ResumeTiming();
   }
   PerPair(state);
