@@ -147,6 +147,9 @@ class kxGmElem : public kxElem {
 
 class kxTpElem : public kxElem {
  public:
+  kxTpElem(const kxTpElem&) = delete;
+  kxTpElem& operator=(const kxTpElem&) = delete;
+
   kxBool IsTopo() const override { return kxTrue; }
 
  protected:
@@ -158,9 +161,6 @@ class kxTpElem : public kxElem {
 class kxTpEnv : public kxTpElem {
   KX_EDITORS
  public:
-  kxTpEnv(const kxTpEnv&) = delete;
-  kxTpEnv& operator=(const kxTpEnv&) = delete;
-
   kxTpEnv* PrEnv() const { return parent_; }
   kxTpEnv* PrNext() const { return next_; }
   kxTpEnv* PrPrev() const { return prev_; }
