@@ -288,6 +288,7 @@ void kxBasic0::SetHst(kxModel* model) {
 
 void kxBasic0::ClrHst(kxModel* model) {
   kxAssert(model && model->MdlType() == kxMdlHistory && model->history_);
+  if (model->history_->HstStat() == kxHstOpen) kxErrHstOpened().Throw(__FILE__, __LINE__);
   Model::DropHistory(model);
   model->ClrFlag(3);
 }

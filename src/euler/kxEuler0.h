@@ -20,6 +20,15 @@ class kxEuler0 : public kxEuler {
   void ClrHst(kxModel* m) override;
   void NumMdl(kxModel* m, int mode, int group, int shell, int face, int edge, int vertex) override;
   double ChgTol(kxModel* m, double tol) override;
+
+ protected:
+  // What the operators do once their arguments are accepted.
+  void MainDelMdl(kxModel* m, kxMdlType* type);
+  kxModel* MainCpyMdl(kxModel* m, const kxArray<kxShell*>* shells);
+  void MainSetHst(kxModel* m);
+  void MainClrHst(kxModel* m);
+  void MainNumMdl(kxModel* m, int mode, int group, int shell, int face, int edge, int vertex);
+  double MainChgTol(kxModel* m, double tol);
 };
 
 class kxEuler1 : public kxEuler0 {};
