@@ -126,7 +126,11 @@ struct kxEdit::Model {
     static constexpr kxAtType kinds = kxAtAll;
     static constexpr int flags = 0;
 
-    Copier(const kxModel* source, kxModel* copy) : source_(source), copy_(copy) {}
+    // Of a whole model, the number of elements is known, and the index gets room for them.
+    Copier(const kxModel* source, kxModel* copy, bool isWhole)
+        : source_(source), copy_(copy), room_(isWhole ? source->hash_->used_ : 0) {
+      if (room_ > 0) copy_->hash_->Rehash(kxFalse, nullptr, nullptr, room_);
+    }
 
     void Run(const Selection& selection) {
       CopyState();
@@ -144,7 +148,13 @@ struct kxEdit::Model {
 
     template <class T>
     void Enter(T* copy, const T* original) {
-      Register(copy_, copy, original->ElID());
+      if (room_ > 0) {
+        copy->SetID(original->ElID());
+        copy_->hash_->Append(copy);
+        --room_;
+      } else {
+        Register(copy_, copy, original->ElID());
+      }
       copy->tag_ = original->tag_;
     }
     template <class T>
@@ -236,6 +246,7 @@ struct kxEdit::Model {
 
     const kxModel* source_;
     kxModel* copy_;
+    int room_;  // elements that the index takes without growing
     std::tuple<kxArray<const kxPoint*>, kxArray<const kxCurve*>, kxArray<const kxSurface*>> shared_;
   };
 };
@@ -271,7 +282,8 @@ kxModel* kxBasic0::CpyMdl(kxModel* model, const kxArray<kxShell*>* shells) {
     for (const kxShell* shell : *shells) kxEdit::Fits(shell && shell->model_ == model);
     for (kxShell* shell : *shells) selection.Add(this, shell);
   }
-  return Model::Make(model->MdlType(), [&](kxModel* copy) { Model::Copier(model, copy).Run(selection); });
+  return Model::Make(model->MdlType(),
+                     [&](kxModel* copy) { Model::Copier(model, copy, !shells).Run(selection); });
 }
 
 kxModel* kxBasic0::ChgMdl(kxModel* model) {

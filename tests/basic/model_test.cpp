@@ -198,7 +198,7 @@ TEST_F(ModelTest, MakingAndDeletingKeepTheWorldInOrder) {
   EXPECT_EQ(Raised([&] { basic->DelMdl(nullptr); }), "Assert");
 }
 
-TEST_F(ModelTest, HistoriesInAnyStateCanBeDropped) {
+TEST_F(ModelTest, AModelGoesWithItsHistoryInAnyState) {
   basic->SetHst(s.model);
   EXPECT_EQ(Raised([&] { basic->SetHst(s.model); }), "Assert");
 
@@ -220,11 +220,14 @@ TEST_F(ModelTest, HistoriesInAnyStateCanBeDropped) {
   op->LcOpen(s.model, kxTrue, 1);
   op->LcMark();
   basic->GenGrp(s.model);
-  basic->ClrHst(s.model);
-  EXPECT_EQ(s.model->MdlType(), kxMdlPlain);
-  EXPECT_EQ(s.model->LcHst(), nullptr);
-  EXPECT_NE(s.model->TopGrp(), nullptr);
-  EXPECT_EQ(Raised([&] { basic->ClrHst(s.model); }), "Assert");
+  EXPECT_EQ(Raised([&] { basic->ClrHst(s.model); }), "HstOpened");
+  kxModel* const closed = basic->CpyMdl(s.model, nullptr);
+  EXPECT_EQ(basic->DelMdl(s.model), kxMdlHistory);
+  basic->ClrHst(closed);
+  EXPECT_EQ(closed->MdlType(), kxMdlPlain);
+  EXPECT_EQ(closed->LcHst(), nullptr);
+  EXPECT_NE(closed->TopGrp(), nullptr);
+  EXPECT_EQ(Raised([&] { basic->ClrHst(closed); }), "Assert");
 }
 
 TEST_F(ModelTest, ATolerancePassesToCurvesAndPoints) {

@@ -1,0 +1,171 @@
+// Starting and stopping a world, and what one more model costs, made or copied.
+#include <benchmark/benchmark.h>
+#include <malloc.h>
+
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "basic/kxBasic.h"
+#include "curve/kxPoint.h"
+#include "element/kxWorld.h"
+#include "euler/kxGrpOp.h"
+#include "host/kxGeom1.h"
+#include "mesh/kxPolygon.h"
+#include "surface/kxSfSet.h"
+
+namespace {
+
+std::size_t BytesInUse() {
+  const struct mallinfo2 info = mallinfo2();
+  return info.uordblks + info.hblkhd;
+}
+
+// Touches the memory that a benchmark will use and keeps it in the process: fresh pages would cost more than
+// everything else.
+void WarmMemory(std::size_t size) {
+  static std::size_t warm = 0;
+  if (size <= warm) return;
+  mallopt(M_MMAP_MAX, 0);
+  mallopt(M_TRIM_THRESHOLD, -1);
+  std::vector<char>(warm = size, 1);
+}
+
+struct World {
+  World() {
+    kxWorld::NewWld(nullptr);
+    kx_World->InitWld(new kxGeom1, new kxTopo1);
+  }
+  ~World() {
+    kx_World->TermWld();
+    kxWorld::DelWld();
+  }
+};
+
+void StartAndStop(benchmark::State& state) {
+  std::size_t bytes = 0;
+  for (auto _ : state) {
+    const std::size_t before = BytesInUse();
+    const World world;
+    bytes = BytesInUse() - before;
+    if (kx_World->IsValid() != kxStatOk) state.SkipWithError("no world");
+  }
+  state.counters["bytes"] = static_cast<double>(bytes);
+}
+
+void EmptyModel(benchmark::State& state) {
+  WarmMemory(1 << 20);
+  const World world;
+  std::size_t bytes = 0;
+  for (auto _ : state) {
+    const std::size_t before = BytesInUse();
+    kxModel* const model = kx_World->Basic()->GenMdl(static_cast<kxMdlType>(state.range(0)));
+    bytes = BytesInUse() - before;
+    kx_World->Basic()->DelMdl(model);
+  }
+  state.counters["bytes"] = static_cast<double>(bytes);
+}
+
+// A torus of triangles.
+kxPolygon Torus(int triangles) {
+  int columns = 1;
+  while (2 * columns * columns < triangles) ++columns;
+  const int rows = triangles / 2 / columns;
+  kxPolygon mesh;
+  mesh.PntResize(columns * rows).IdxResize(8 * columns * rows);
+  for (int i = 0, at = 0; i < columns * rows; ++i) {
+    mesh.GetPnt(i) = kxVector(i % columns, i / columns, 0);
+    const int right = i / columns * columns + (i + 1) % columns;
+    const int up = (i + columns) % (columns * rows), across = (right + columns) % (columns * rows);
+    for (int index : {i, right, across, -1, i, across, up, -1}) mesh.GetIdx(at++) = index;
+  }
+  return mesh;
+}
+
+struct Solid {
+  explicit Solid(int triangles) {
+    WarmMemory(std::size_t{3000} * triangles);
+    kxArray<kxPoint*> points;
+    basic->ChgMdl(model);
+    basic->GenShl(Torus(triangles), static_cast<kxSsType>(2), &points, kxFalse, model);
+    faces = model->MaxFcID();
+  }
+
+  const World world;
+  kxBasic* const basic = kx_World->Basic();
+  kxModel* const model = basic->GenMdl(kxMdlPlain);
+  int faces;
+};
+
+void CopyModel(benchmark::State& state) {
+  const Solid solid(static_cast<int>(state.range(0)));
+  std::size_t bytes = 0;
+  for (auto _ : state) {
+    const std::size_t before = BytesInUse();
+    kxModel* const copy = solid.basic->CpyMdl(solid.model, nullptr);
+    state.PauseTiming();
+    bytes = BytesInUse() - before;
+    if (!copy->FindFc(solid.faces) || copy->FindFc(solid.faces)->FcShl()->PrMdl() != copy)
+      state.SkipWithError("wrong copy");
+    solid.basic->DelMdl(copy);
+    state.ResumeTiming();
+  }
+  state.SetItemsProcessed(state.iterations() * solid.faces);
+  state.counters["bytes/face"] = static_cast<double>(bytes) / solid.faces;
+}
+
+void DeleteModel(benchmark::State& state) {
+  const Solid solid(static_cast<int>(state.range(0)));
+  for (auto _ : state) {
+    state.PauseTiming();
+    kxModel* const copy = solid.basic->CpyMdl(solid.model, nullptr);
+    state.ResumeTiming();
+    solid.basic->DelMdl(copy);
+  }
+  state.SetItemsProcessed(state.iterations() * solid.faces);
+}
+
+// What a writer does first.
+void NumberModel(benchmark::State& state) {
+  const Solid solid(static_cast<int>(state.range(0)));
+  for (auto _ : state) {
+    state.PauseTiming();
+    kxModel* const copy = solid.basic->CpyMdl(solid.model, nullptr);
+    state.ResumeTiming();
+    solid.basic->NumMdl(copy, 0, 0, 0, 0, 0, 0);
+    state.PauseTiming();
+    solid.basic->DelMdl(copy);
+    state.ResumeTiming();
+  }
+  state.SetItemsProcessed(state.iterations() * solid.faces);
+}
+
+// The memory alone: as many blocks as the model has elements, copied one by one.
+void CopyBlocks(benchmark::State& state) {
+  constexpr int blockSize = 96;
+  WarmMemory(std::size_t{3000} * state.range(0));
+  const std::vector<char> source(blockSize, 1);
+  std::vector<void*> blocks(21 * state.range(0) / 2);
+  for (auto _ : state) {
+    for (void*& block : blocks)
+      benchmark::DoNotOptimize(block = std::memcpy(::operator new(blockSize), source.data(), blockSize));
+    state.PauseTiming();
+    for (void* block : blocks) ::operator delete(block);
+    state.ResumeTiming();
+  }
+  state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+
+BENCHMARK(StartAndStop)->Unit(benchmark::kMillisecond);
+BENCHMARK(EmptyModel)->Arg(kxMdlPlain)->Arg(kxMdlHistory)->Unit(benchmark::kMicrosecond);
+
+void Sizes(benchmark::internal::Benchmark* b) {
+  for (int size : {1000, 10000, 100000}) b->Arg(size);
+  b->Unit(benchmark::kMillisecond);
+}
+BENCHMARK(CopyModel)->Apply(Sizes);
+BENCHMARK(DeleteModel)->Apply(Sizes);
+BENCHMARK(NumberModel)->Apply(Sizes);
+BENCHMARK(CopyBlocks)->Apply(Sizes);
+
+}  // namespace
