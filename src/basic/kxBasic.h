@@ -167,7 +167,7 @@ class kxBasic {
 
   // Models. None of these is logged.
   virtual kxModel* GenMdl(kxMdlType type) = 0;
-  virtual kxMdlType DelMdl(kxModel* model) = 0;
+  virtual kxMdlType DelMdl(kxModel* model) = 0;  // with all that was made in it; returns its type
   virtual kxModel* CpyMdl(kxModel* model,
                           const kxArray<kxShell*>* shells) = 0;  // of these shells only; null: of all
   virtual kxModel* ChgMdl(kxModel* model) = 0;                   // makes it current; returns the former one

@@ -182,6 +182,10 @@ TEST_F(ModelTest, MakingAndDeletingKeepTheWorldInOrder) {
   EXPECT_EQ(kx_World->CurMdl(), s.model);
   kxModel* const bare = basic->GenMdl(kxMdlNoIndex);
   EXPECT_EQ(bare->MdlType(), kxMdlPlain);
+  basic->Mvfs(bare);
+  kxModel* const indexed = basic->CpyMdl(bare, nullptr);
+  EXPECT_EQ(indexed->FindShl(1), indexed->TopShl());
+  basic->DelMdl(indexed);
 
   EXPECT_EQ(basic->DelMdl(logged), kxMdlHistory);
   EXPECT_EQ(kx_World->CurMdl(), s.model);
