@@ -33,6 +33,7 @@ struct kxEdit::Model {
   // Deletes everything in a model. Raises nothing after the history has let go of its steps.
   static void Clear(kxModel* model) {
     DropHistory(model);
+    model->hash_->ForEach([](const auto& slot) { DropLoose(slot.element, slot.type); });
     while (kxShell* const shell = model->topShell_) {
       if (shell->set_) DropSet(static_cast<kxGmSet*>(std::exchange(shell->set_, nullptr)));
       delShl(shell, kxTrue);
@@ -58,22 +59,15 @@ struct kxEdit::Model {
     set->SetID(0);
     delete set;
   }
-  // Geometry that no shell carries.
-  static void DropLoose(const kxModel* model) {
-    if (dynamic_cast<const kxElHashStub*>(model->hash_)) return;
-    const auto drop = [model](kxElType type, auto dropOne) {
-      for (kxElem* element : model->hash_->Search(type))
-        if (!static_cast<kxGmOwned*>(element)->IsCarried()) dropOne(element);
-    };
-    drop(kxElPoint, DropHandle<kxPoint>);
-    drop(kxElCurve, DropHandle<kxCurve>);
-    drop(kxElSurface, DropHandle<kxSurface>);
-    drop(kxElCvSeq, [](kxElem* set) { DropSet(static_cast<kxGmSet*>(set)); });
-    drop(kxElSfSet, [](kxElem* set) { DropSet(static_cast<kxGmSet*>(set)); });
+  static void DropLoose(kxElem* element, int type) {  // geometry that no shell carries
+    if (type < kxElPoint || type > kxElSfSet || static_cast<kxGmOwned*>(element)->IsCarried()) return;
+    if (type == kxElPoint) return DropHandle(static_cast<kxPoint*>(element));
+    if (type == kxElCurve) return DropHandle(static_cast<kxCurve*>(element));
+    if (type == kxElSurface) return DropHandle(static_cast<kxSurface*>(element));
+    DropSet(static_cast<kxGmSet*>(element));
   }
   template <class Handle>
-  static void DropHandle(kxElem* element) {
-    Handle* const handle = static_cast<Handle*>(element);
+  static void DropHandle(Handle* handle) {
     if (handle->data_) {
       if (handle->next_ == handle) handle->data_->SetID(0);
       handle->Unlink();
@@ -267,7 +261,6 @@ kxMdlType kxBasic0::DelMdl(kxModel* model) {
   kxAssert(type == kxMdlHistory || !model->history_);
   {
     const kxEdit::Current current(model);
-    Model::DropLoose(model);
     Model::Clear(model);
   }
   if (kx_World->CurMdl() == model) ChgMdl(nullptr);

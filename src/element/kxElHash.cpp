@@ -62,12 +62,6 @@ kxElHash::~kxElHash() {
   if (slots_ != inline_) delete[] slots_;
 }
 
-template <class Visit>
-void kxElHash::ForEach(Visit visit) const {
-  for (int i = 0; i <= size_; ++i)
-    if (kxIsObject(slots_[i].element)) visit(slots_[i]);
-}
-
 void kxElHash::Check() const {
   kxAssert(size_ >= inlineSize && used_ >= 0 && used_ < size_ && deleted_ >= 0);
 }

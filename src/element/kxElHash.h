@@ -51,7 +51,10 @@ class kxElHash : public kxMemory {
 
   void Check() const;
   template <class Visit>
-  void ForEach(Visit visit) const;
+  void ForEach(Visit visit) const {
+    for (int i = 0; i <= size_; ++i)
+      if (kxIsObject(slots_[i].element)) visit(slots_[i]);
+  }
   Slot* FreeSlot(kxElem* element) const;  // null when the element is there already
   void Fill(Slot* slot, kxElem* element);
   int WantedSize(int extra) const;
