@@ -10,6 +10,7 @@
 #include "foundation/kxBox.h"
 #include "foundation/kxKnot.h"
 #include "foundation/kxMatrix.h"
+#include "foundation/kxStr.h"
 #include "mesh/kxPolyln.h"
 
 namespace test {
@@ -150,8 +151,12 @@ class Cubic : public kxCvData {
     return TstCrc() && CircleIsCirc(centre, x, y, normal, radius, angle, tol);
   }
 
-  int MaxLen(kxBool) const override { Refuse(); }
-  char* Encode(kxBool, int*) const override { Refuse(); }
+  int MaxLen(kxBool asText) const override {
+    return 64 + static_cast<int>(kxStr::MaxLen(asText, kxStrVector, CtlNum()));
+  }
+  char* Encode(kxBool asText, int* len) const override {
+    return kxStrWriter(asText).Tag("cubic  ").Put(kxStrVector, CtlNum(), points_.data()).Release(len);
+  }
   double Length(double, double) const override { Refuse(); }
   kxVector MeanVec(double, double) const override { Refuse(); }
   kxBool OnPlane(const kxVector&, const kxVector&, double) const override { Refuse(); }

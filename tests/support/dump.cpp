@@ -8,23 +8,29 @@
 #include "element/kxAtData.h"
 #include "support/access.h"
 #include "support/by_hand.h"
+#include "support/failing_heap.h"
 
 struct kxTestAccess::Dump {
   std::ostringstream out;
 
   static int ID(const kxElem* element) { return element ? element->ElID() : 0; }
 
-  // An encoded record on one line.
+  // An encoded record on one line, zeros without a sign.
   template <class Value>
   void Record(const Value& value) {
     int len = 0;
     const std::unique_ptr<char[]> record(value.Encode(kxTrue, &len));
-    bool isBlank = true;
+    std::string line;
     for (int i = 0; i < len && record; ++i) {
-      const bool wasBlank = isBlank;
-      isBlank = record[i] == ' ' || record[i] == '\t' || record[i] == '\n';
-      if (!isBlank) out << (wasBlank ? " " : "") << record[i];
+      const char c = record[i];
+      if (c != '\t' && c != '\n' && c != ' ')
+        line += c;
+      else if (!line.empty() && line.back() != ' ')
+        line += ' ';
     }
+    static const std::string zero = "0.000000000000000e+00";
+    for (std::size_t at = 0; (at = line.find('-' + zero, at)) != std::string::npos;) line.erase(at, 1);
+    out << ' ' << line;
   }
 
   // What every element has.
@@ -37,7 +43,13 @@ struct kxTestAccess::Dump {
     for (const kxAtData* attribute : element->kxElem::AllAttr()) attributes[attribute->AtName()] = attribute;
     for (const auto& [name, attribute] : attributes) {
       out << '\n' << indent << "  " << name << " class " << attribute->AtClass() << ':';
-      Record(*attribute);
+      if (dynamic_cast<const kxAtTrsMat*>(attribute)) {  // a transform and its inverse may leave F cleared
+        const kxPtr<kxAtData> copy(attribute->Copy());
+        for (kxMatrix& m : static_cast<kxAtTrsMat*>(&*copy)->AtData_()) m.F_() = kxFalse;
+        Record(*copy);
+      } else {
+        Record(*attribute);
+      }
     }
   }
   template <class Elements>
@@ -156,6 +168,7 @@ struct kxTestAccess::Dump {
 };
 
 std::string Dump(const kxModel* model) {
+  const CalmHeap calm;
   kxTestAccess::Dump dump;
   dump.out.precision(17);
   dump.Model(model);

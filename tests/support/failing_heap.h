@@ -24,10 +24,11 @@ class FailingHeap final : public platform::Heap {
   // The n-th allocation from now on, counted from 1; 0: none. Returns whether the former one is still to
   // come.
   bool FailAt(int n) noexcept { return std::exchange(left_, n) != 0; }
+  int Failures() const noexcept { return failures_; }
   int Blocks() const noexcept { return static_cast<int>(sizes_.size()); }
 
   void* Allocate(std::size_t size) noexcept override {
-    if (!calm_ && left_ && --left_ == 0) return nullptr;
+    if (!calm_ && left_ && --left_ == 0) return ++failures_, nullptr;
     void* block = ::operator new(size);
     sizes_[Key(block)] = size ? size : 1;
     return block;
@@ -49,6 +50,7 @@ class FailingHeap final : public platform::Heap {
 
   std::unordered_map<std::uintptr_t, std::size_t> sizes_;
   int left_ = 0;
+  int failures_ = 0;
   static inline int calm_ = 0;
 };
 

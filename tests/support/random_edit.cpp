@@ -3,18 +3,23 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "basic/kxBasic.h"
-#include "basic/scene.h"
 #include "curve/kxCurve.h"
 #include "curve/kxCvSeq.h"
 #include "curve/kxPoint.h"
 #include "element/kxAtData.h"
 #include "element/kxWorld.h"
 #include "foundation/kxMatrix.h"
+#include "history/kxHistory.h"
+#include "mesh/kxPolygon.h"
 #include "support/access.h"
+#include "support/curves.h"
 #include "support/dump.h"
+#include "support/failing_heap.h"
+#include "support/surfaces.h"
 #include "surface/kxSfSet.h"
 #include "surface/kxSurface.h"
 
@@ -24,6 +29,25 @@ std::string Text(const NIMError& e) {
   return std::string(e.GetMsgId()) + " " + e.GetSourceFileName() + ":" +
          std::to_string(e.GetSourceLineNumber());
 }
+
+// An attribute of each class, of each kind, for each kind of element.
+struct {
+  const char* name;
+  kxAtData* (*make)(const char* name);
+} const attributes[] = {
+    {"_$Ints", [](const char* name) -> kxAtData* { return new kxAtInt(name); }},
+    {"_*Saved", [](const char* name) -> kxAtData* { return new kxAtDouble(name); }},
+    {"_@System", [](const char* name) -> kxAtData* { return new kxAtVector(name); }},
+    {"F$Text", [](const char* name) -> kxAtData* { return new kxAtChar(name); }},
+    {"H*Matrix", [](const char* name) -> kxAtData* { return new kxAtMatrix(name); }},
+    {"V$Place", [](const char* name) -> kxAtData* { return new kxAtTrsPnt(name); }},
+    {"_$Way", [](const char* name) -> kxAtData* { return new kxAtTrsVec(name); }},
+    {"_$Frame", [](const char* name) -> kxAtData* { return new kxAtTrsMat(name); }},
+    {"S$Raw", [](const char* name) -> kxAtData* { return new kxAtUndef(name); }},
+    {"_#Ints", [](const char* name) -> kxAtData* { return new kxAtInt(name); }},
+    {"_+Saved", [](const char* name) -> kxAtData* { return new kxAtTrsPnt(name); }},
+    {"_!System", [](const char* name) -> kxAtData* { return new kxAtDouble(name); }},
+};
 
 struct Nothing {};  // there is no element that the operation could work on
 
@@ -68,6 +92,71 @@ struct Pick {
     return face;
   }
 
+  // Whether plain attributes come and go with the model's other changes.
+  bool HasPlain() {
+    const kxHistory* const history = Mdl()->LcHst();
+    return history ? history->HstMode() != 0 : edit.plainAttributes;
+  }
+  const char* Name() {
+    for (;;) {
+      const char* const name = attributes[edit.Below(std::size(attributes))].name;
+      if (kxAtData::AtType(name) == kxAtLogged || HasPlain()) return name;
+    }
+  }
+  kxPtr<kxAtData> Value(const char* name) {
+    const kxPtr<kxAtData> value = kx_World->FindAttr(name)->Instance();
+    const int n = 1 + edit.Below(3);
+    const auto set = [&](auto next) {
+      decltype(next()) values[3];
+      for (int i = 0; i < n; ++i) values[i] = next();
+      value->SetData(values, n);
+    };
+    switch (value->AtBase()) {
+      case kxAtUndefined:
+      case kxAtBytes:
+        set([&] { return static_cast<char>('a' + edit.Below(26)); });
+        break;
+      case kxAtInts:
+        set([&] { return edit.Below(100); });
+        break;
+      case kxAtDoubles:
+        set([&] { return Number(); });
+        break;
+      case kxAtMatrices:
+      case kxAtTrsMatrices:
+        set([&] { return kxMatrix().Move(Vector()); });
+        break;
+      default:
+        set([&] { return Vector(); });
+    }
+    return value;
+  }
+  kxCurve* Arc() {
+    kxCurve* const curve = new kxCurve(new test::Cubic({Vector(), Vector(), Vector(), Vector()}), 0.0);
+    const kxVector quarter[] = {{1, 2, 0},         Vector(),  kxVector(1, 0, 0),
+                                kxVector(0, 1, 0), {0, 0, 1}, {std::acos(0.0), 0, 0}};
+    if (Coin()) curve->SetCano(quarter, std::size(quarter));
+    return curve;
+  }
+  kxSurface* Sheet() { return new kxSurface(new test::Sheet(Vector(), Vector(), Vector(), Vector())); }
+  kxElem* Carrier() {
+    static constexpr kxElType types[] = {kxElVertex, kxElHalf,  kxElEdge,  kxElLoop,   kxElFace,
+                                         kxElShell,  kxElGroup, kxElPoint, kxElSurface};
+    const int i = edit.Below(std::size(types) + 1);
+    if (i == std::size(types)) return Mdl();
+    kxElem* const element = Any<kxElem>(types[i]);
+    if (types[i] == kxElPoint || types[i] == kxElSurface) Need(static_cast<kxGmOwned*>(element)->TpElem());
+    return element;
+  }
+  std::pair<kxElem*, kxPtr<kxAtData>> Stored() {
+    for (int i = 0; i < 20; ++i) {
+      kxElem* const element = Carrier();
+      const kxArray<kxPtr<kxAtData>> stored = element->AllAttr();
+      if (stored.Size()) return {element, stored[edit.Below(stored.Size())]};
+    }
+    throw Nothing();
+  }
+
   // Moves elements to the heads of their rings and lists.
   void First(kxHalf* h) { Basic()->MrkHfLp(h), Basic()->MrkHfVx(h); }
   void NotFirst(kxHalf* a, kxHalf* b) {  // of their loops
@@ -85,20 +174,22 @@ struct Pick {
     for (const kxPtr<kxAtData>& attribute : element->AllAttr()) element->DelAttr(attribute->AtName(), 0);
   }
   void Newest(kxEdge* e) {
-    Bare(e->LfHf()), Bare(e->RtHf());
+    Bare(e), Bare(e->LfHf()), Bare(e->RtHf());
     if (kxCurve* cv = e->EdCv()) Basic()->Dcv3(cv);
     Basic()->MrkEd(e, Coin());
   }
   void Newest(kxVertex* v) {
+    Bare(v);
     if (kxPoint* pt = v->VxPt()) Basic()->Dpt3(pt);
     Basic()->MrkVx(v, Coin());
   }
-  void Newest(kxFace* f) {
-    Bare(f);
+  void Newest(kxFace* f) {  // with its outer loop
+    Bare(f), Bare(f->OutLp());
     if (kxSurface* sf = f->FcSf()) Basic()->Dsf3(sf);
     Basic()->MrkFc(f, Coin());
   }
   void Newest(kxShell* s) {
+    Bare(s);
     if (kxSfSet* ss = s->ShlSs()) Basic()->Dss(ss);
     if (kxCvSeq* cs = s->ShlCs()) Basic()->Dcs(cs);
     Basic()->MrkShl(s);
@@ -114,6 +205,19 @@ struct Pick {
       EXPECT_EQ(Dump(Mdl()), before) << "refused with " << Text(e);
       throw Nothing();
     }
+  }
+  // The same for one that is a sequence of others: it may stop half way for lack of memory.
+  template <class Call>
+  void DoAll(Call call) {
+    const int failures = FailingHeap::Shared().Failures();
+    Do([&] {
+      try {
+        call();
+      } catch (const NIMError&) {
+        if (FailingHeap::Shared().Failures() != failures) throw Nothing();
+        throw;
+      }
+    });
   }
 };
 
@@ -217,7 +321,7 @@ struct {
        kxLoop* const ring = p.Loop();
        kxHalf* const h2 = ring->LpHf();
        kxHalf* const h1 = ring->RingLp()->LpHf();
-       Basic()->MrkLp(ring), p.First(h1), Basic()->MrkHfVx(h2);
+       p.Bare(ring), Basic()->MrkLp(ring), p.First(h1), Basic()->MrkHfVx(h2);
        p.Do([=] { Basic()->Mekr(h1, h2); });
      }},
     {"Kfmrh", 2,
@@ -275,8 +379,7 @@ struct {
        kxPoint* const pt = Need(p.Vertex()->VxPt());
        p.Do([=] { Basic()->Dpt3(pt); });
      }},
-    {"Mcv", 3,
-     [](Pick& p) { Make(p, p.Coin() ? new kxCurve(new Arc, Mdl()->MdlTol()) : new kxCurve, &kxBasic::Mcv); }},
+    {"Mcv", 3, [](Pick& p) { Make(p, p.Coin() ? p.Arc() : new kxCurve, &kxBasic::Mcv); }},
     {"Ccv", 3,
      [](Pick& p) {
        kxCurve *const a = p.Any<kxCurve>(kxElCurve), *const b = p.Any<kxCurve>(kxElCurve);
@@ -297,7 +400,7 @@ struct {
        kxCurve* const cv = p.Any<kxCurve>(kxElCurve);
        p.Do([=] { Basic()->Tcv3(e, cv); });
      }},
-    {"Msf", 3, [](Pick& p) { Make(p, p.Coin() ? new kxSurface(new Hill) : new kxSurface, &kxBasic::Msf); }},
+    {"Msf", 3, [](Pick& p) { Make(p, p.Coin() ? p.Sheet() : new kxSurface, &kxBasic::Msf); }},
     {"Csf", 3,
      [](Pick& p) {
        kxSurface *const a = p.Any<kxSurface>(kxElSurface), *const b = p.Any<kxSurface>(kxElSurface);
@@ -317,6 +420,21 @@ struct {
        kxFace* const f = p.Face();
        kxSurface* const sf = p.Any<kxSurface>(kxElSurface);
        p.Do([=] { Basic()->Tsf3(f, sf); });
+     }},
+    {"ErasePt", 1,
+     [](Pick& p) {
+       kxPoint* const pt = p.Any<kxPoint>(kxElPoint);
+       p.DoAll([=] { Basic()->ErasePt(pt); });
+     }},
+    {"EraseCv", 1,
+     [](Pick& p) {
+       kxCurve* const cv = p.Any<kxCurve>(kxElCurve);
+       p.DoAll([=] { Basic()->EraseCv(cv); });
+     }},
+    {"EraseSf", 1,
+     [](Pick& p) {
+       kxSurface* const sf = p.Any<kxSurface>(kxElSurface);
+       p.DoAll([=] { Basic()->EraseSf(sf); });
      }},
 
     {"Mss", 1, [](Pick& p) { p.Do([] { Basic()->Mss(Mdl()); }); }},
@@ -360,8 +478,13 @@ struct {
     {"DelGrp", 1,
      [](Pick& p) {
        kxGroup* const g = p.Group();
-       Basic()->MrkGrp(g);
+       p.Bare(g), Basic()->MrkGrp(g);
        p.Do([=] { Basic()->DelGrp(g); });
+     }},
+    {"EraseGrp", 1,
+     [](Pick& p) {
+       kxGroup* const g = p.Group();
+       p.DoAll([=] { Basic()->EraseGrp(g); });
      }},
     {"AddGrp", 2,
      [](Pick& p) {
@@ -393,32 +516,27 @@ struct {
      [](Pick& p) {
        kxGroup* const g = p.Group();
        const kxMatrix m = kxMatrix().Rotate(kxVector(0, 0, 1), p.Number()).Move(p.Vector());
+       p.Bare(g);  // attributes that follow a turn come back with rounding
        p.Do([&] { Basic()->TrsGrp(g, m); });
      }},
 
-    {"SetAt", 3,
+    {"SetAt", 5,
      [](Pick& p) {
-       kxElem* const element = p.Coin() ? static_cast<kxElem*>(p.Half()) : p.Face();
-       kxAtInt* const value = new kxAtInt(p.Coin() ? "_$RandomA" : "_*RandomB");
-       const kxPtr<kxAtData> holder = value;
-       const int numbers[] = {p.edit.Below(100), p.edit.Below(100)};
-       value->SetData(numbers, 2);
-       p.Do([&] { element->SetAttr(holder, 0); });
+       kxElem* const element = p.Carrier();
+       const kxPtr<kxAtData> value = p.Value(p.Name());
+       p.Do([&] { element->SetAttr(value, 0); });
      }},
-    {"ChgAt", 3,
+    {"ChgAt", 5,
      [](Pick& p) {
-       kxElem* const element = p.Coin() ? static_cast<kxElem*>(p.Half()) : p.Face();
-       const kxPtr<kxAtData> former = Need(static_cast<kxAtData*>(element->GetAttr("_$RandomA")));
-       const kxPtr<kxAtData> value = former->Instance();
-       const int number = p.edit.Below(100);
-       value->SetData(&number, 1);
-       const int start = p.edit.Below(former->AtSize() + 1), delta = p.edit.Below(3) - 1;
-       p.Do([&] { element->ChgAttr(value, start, delta, 0); });
+       const auto [element, stored] = p.Stored();
+       const kxPtr<kxAtData> value = p.Value(stored->AtName());
+       const int start = p.edit.Below(stored->AtSize() + 1), delta = p.edit.Below(5) - 2;
+       p.DoAll([&] { element->ChgAttr(value, start, delta, 0); });
      }},
-    {"DelAt", 1,
+    {"DelAt", 2,
      [](Pick& p) {
-       kxElem* const element = p.Face();
-       p.Do([=] { element->DelAttr("_$RandomA", 0); });
+       const auto [element, stored] = p.Stored();
+       p.Do([&] { element->DelAttr(stored->AtName(), 0); });
      }},
 
     {"MvShl", 1,
@@ -431,12 +549,22 @@ struct {
      [](Pick& p) {
        kxShell* const s = p.Shell();
        const double factor = p.Coin() ? 2 : 0.5;
+       for (kxEdge* e = s->TopEd(); e; e = e->NextEd()) {  // an enlarged curve is put onto its vertices
+         if (e->EdCv() && e->EdCv()->CvData()) Basic()->Dcv3(e->EdCv());
+       }
        p.Do([=] { Basic()->SclShl(s, kxVector(1, 2, 3), factor); });
      }},
     {"MirShl", 1,
      [](Pick& p) {
        kxShell* const s = p.Shell();
        p.Do([=] { Basic()->MirShl(s, kxVector(1, 0, 0), kxVector(1, 0, 0)); });
+     }},
+    {"TrsShl", 1,
+     [](Pick& p) {
+       kxShell* const s = p.Shell();
+       const kxMatrix turn(p.Vector(), kxVector(0, 1, 0), kxVector(0, 0, 1), kxVector(1, 0, 0), 0, 0,
+                           kxPrjNone);
+       p.Do([&] { Basic()->TrsShl(s, turn); });
      }},
     {"NegShl", 1,
      [](Pick& p) {
@@ -464,12 +592,20 @@ struct {
      [](Pick& p) {
        kxShell* const s = p.Shell();
        kxShell* const copy = Basic()->CpyShl(s);
-       p.Do([=] { Basic()->UniShl(s, copy); });
+       p.DoAll([=] { Basic()->UniShl(s, copy); });
+     }},
+    {"GenShl", 1,  // a tetrahedron, in models without history only
+     [](Pick& p) {
+       kxPolygon mesh;
+       for (int i = 0; i < 4; ++i) mesh.AddPnt(p.Vector() + kxVector(100 * i, 0, 0));
+       for (int i : {0, 1, 2, -1, 0, 3, 1, -1, 1, 3, 2, -1, 2, 3, 0, -1}) mesh.AddIdx(i);
+       kxArray<kxPoint*> points;
+       p.Do([&] { Basic()->GenShl(mesh, kxSsType{2}, &points, kxFalse, Mdl()); });
      }},
     {"EraseShl", 1,
      [](Pick& p) {
        kxShell* const s = p.Shell();
-       p.Do([=] { Basic()->EraseShl(s); });
+       p.DoAll([=] { Basic()->EraseShl(s); });
      }},
 };
 
@@ -481,19 +617,22 @@ void RandomEdit::operator()() {
     for (const auto& operation : operations) sum += operation.weight;
     return sum;
   }();
-  for (const char* name : {"_$RandomA", "_*RandomB"}) {
-    if (!kx_World->FindAttr(name)) kx_World->RegAttr(new kxAtInt(name));
+  {
+    const CalmHeap calm;
+    for (const auto& [name, make] : attributes)
+      if (!kx_World->FindAttr(name)) kx_World->RegAttr(make(name));
   }
   int choice = Below(total);
   for (const auto& [name, weight, run] : operations) {
     if ((choice -= weight) >= 0) continue;
     Pick pick{*this};
+    const int failures = FailingHeap::Shared().Failures();
     try {
       run(pick);
       ++done[name];
     } catch (Nothing) {
-    } catch (const NIMError& e) {  // what prepares an operation never fails
-      ADD_FAILURE() << name << ": " << Text(e);
+    } catch (const NIMError& e) {  // what prepares an operation fails for lack of memory only
+      EXPECT_NE(FailingHeap::Shared().Failures(), failures) << name << ": " << Text(e);
     }
     return;
   }

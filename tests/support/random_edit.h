@@ -20,6 +20,7 @@ class RandomEdit {
   void operator()();
   int Below(int n) { return static_cast<int>(random_() % static_cast<unsigned>(n)); }
 
+  bool plainAttributes = false;     // also sets plain attributes where no history loses them
   std::map<std::string, int> done;  // how often each operation succeeded
 
  private:

@@ -12,6 +12,7 @@
 #include "foundation/kxBox.h"
 #include "foundation/kxKnot.h"
 #include "foundation/kxMatrix.h"
+#include "foundation/kxStr.h"
 #include "mesh/kxPolygon.h"
 #include "surface/kxSfData.h"
 
@@ -208,6 +209,64 @@ class Surface : public kxSfData {
 
   Map map_;
   std::vector<double> breaks_[2];
+};
+
+// The surface origin + u x + v y + uv bend, which transforms change without rounding more than its vectors.
+class Sheet : public Surface {
+ public:
+  Sheet(const kxVector& origin, const kxVector& x, const kxVector& y, const kxVector& bend)
+      : Surface(
+            [this](Jet u, Jet v) {
+              const auto sum = [&](auto part) {
+                return part(origin_) + part(x_) * u + part(y_) * v + part(bend_) * (u * v);
+              };
+              return Point{sum([](const kxVector& p) { return Jet(p.X()); }),
+                           sum([](const kxVector& p) { return Jet(p.Y()); }),
+                           sum([](const kxVector& p) { return Jet(p.Z()); })};
+            },
+            {0, 0.5, 1}),
+        origin_(origin),
+        x_(x),
+        y_(y),
+        bend_(bend) {}
+
+  Sheet* Copy() const override { return new Sheet(origin_, x_, y_, bend_); }
+  Sheet& Move(const kxVector& d) override {
+    return Change([&](kxVector& p) { p.Move(d); });
+  }
+  Sheet& Rotate(const kxVector& point, const kxVector& axis, double angle) override {
+    return Change([&](kxVector& p) { p.Rotate(point, axis, angle); });
+  }
+  Sheet& Scale(const kxVector& centre, double factor) override {
+    return Change([&](kxVector& p) { p.Scale(centre, factor); });
+  }
+  Sheet& Mirror(const kxVector& point, const kxVector& normal) override {
+    return Change([&](kxVector& p) { p.Mirror(point, normal); });
+  }
+  Sheet& Trans(const kxMatrix& m) override {
+    return Change([&](kxVector& p) { p *= m; });
+  }
+  Sheet& Reverse() override { return std::swap(x_, y_), *this; }
+
+  int MaxLen(kxBool) const override { return 512; }
+  char* Encode(kxBool asText, int* len) const override {
+    return kxStrWriter(asText).Tag("sheet  ").Vector(origin_).Vector(x_).Vector(y_).Vector(bend_).Release(
+        len);
+  }
+
+ private:
+  template <class Each>  // of its corners
+  Sheet& Change(Each each) {
+    kxVector origin = origin_, x = origin_ + x_, y = origin_ + y_, end = x + y_ + bend_;
+    each(origin), each(x), each(y), each(end);
+    origin_ = origin;
+    x_ = x - origin;
+    y_ = y - origin;
+    bend_ = end - x - y_;
+    return *this;
+  }
+
+  kxVector origin_, x_, y_, bend_;
 };
 
 // z = height(x, y) over the unit square, scaled by size.

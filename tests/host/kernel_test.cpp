@@ -1,0 +1,309 @@
+// The whole kernel at random, from a fixed seed: models of all kinds are made, edited, undone, redone, copied
+// and deleted, several at a time. --gtest_random_seed takes another seed.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "euler/kxEuler.h"
+#include "history/kxHistory.h"
+#include "history/kxHstOp.h"
+#include "support/dump.h"
+#include "support/failing_heap.h"
+#include "support/random_edit.h"
+#include "support/world.h"
+
+namespace {
+
+// A trial and a return to a mark leave the ID counters raised until the next close, undo or redo.
+std::string WithoutCounters(std::string dump) {
+  const std::size_t begin = dump.find("\nmax IDs");
+  return dump.erase(begin, dump.find('\n', begin + 1) - begin);
+}
+
+std::string Text(const NIMError& e) {
+  return std::string(e.GetMsgId()) + " " + e.GetSourceFileName() + ":" +
+         std::to_string(e.GetSourceLineNumber());
+}
+
+struct Marked {
+  int number;
+  std::string dump;
+};
+
+// A model under test, with all that it has to give back.
+struct Solid {
+  kxModel* model;
+  bool plain;  // whether it has plain attributes: then every operation logs them, or none can be taken back
+  std::vector<std::string> states;  // the dump in each node of its history; of a model without, just one
+  std::size_t at = 0;
+  std::string now;  // the last dump
+  int mode = 0;     // of the open operation
+  std::vector<Marked> marks;
+
+  Solid(kxModel* model, bool plain) : model(model), plain(plain) { Restart(); }
+
+  kxHistory* History() const { return model->LcHst(); }
+  kxHstStat Stat() const { return History() ? History()->HstStat() : kxHstClosed; }
+  void Restart() {
+    states = {now = Dump(model)};
+    at = 0;
+  }
+};
+
+class Drive {
+ public:
+  // With failures, an allocation fails now and then. What was refused for lack of memory has changed nothing,
+  // or is taken back by cancelling the operation; only a history that failed to replay is lost.
+  Drive(unsigned seed, bool withFailures) : edit_(seed), withFailures_(withFailures) {}
+
+  void Step() {
+    if (solids_.size() < 2 || (solids_.size() < 5 && Below(40) == 0)) return Generate();
+    const std::size_t i = static_cast<std::size_t>(Below(static_cast<int>(solids_.size())));
+    Solid& solid = *solids_[i];
+    // The work on one model leaves the others alone, whichever is current.
+    kxModel* const current = solids_[Below(static_cast<int>(solids_.size()))]->model;
+    op_ = kx_World->HstOp();
+    kx_World->MdlOp()->ChgMdl(current);
+    const std::size_t count = solids_.size();
+    solid.Stat() == kxHstOpen ? Continue(solid) : Start(solid);
+    if (solids_.size() >= count) {
+      EXPECT_EQ(kx_World->CurMdl(), current);
+    }
+    Check();
+  }
+
+  RandomEdit edit_;
+
+ private:
+  int Below(int n) { return edit_.Below(n); }
+
+  // False when memory ran out.
+  template <class Call>
+  bool Try(Call call) {
+    FailingHeap& heap = FailingHeap::Shared();
+    const int failures = heap.Failures();
+    if (withFailures_ && Below(4) == 0) heap.FailAt(1 + Below(Below(2) ? 20 : 2000));
+    bool hasMemory = true;
+    try {
+      call();
+    } catch (const NIMError& e) {
+      heap.FailAt(0);
+      hasMemory = heap.Failures() == failures;
+      if (hasMemory) {  // the last check of an operation, which is done, asks for all geometry
+        EXPECT_TRUE(kx_World->IsValid() == kxStatIncomplete &&
+                    std::string(e.GetSourceFileName()) == "history/kxHstOp0.cpp")
+            << Text(e);
+      } else {
+        EXPECT_STREQ(e.GetMsgId(), "NIMOKBErrNoMemory_ERR_0000") << Text(e);
+      }
+    }
+    heap.FailAt(0);
+    return hasMemory;
+  }
+
+  void Check() {
+    try {
+      EXPECT_NE(kx_World->IsValid(), kxStatInvalid);
+    } catch (const NIMError& e) {
+      ADD_FAILURE() << Text(e);
+    }
+    for (const auto& solid : solids_) ASSERT_EQ(Dump(solid->model), solid->now);
+  }
+
+  void Generate() {
+    kxModel* model = nullptr;
+    const kxMdlType type = Below(3) ? kxMdlHistory : kxMdlPlain;
+    if (Try([&] { model = kx_World->MdlOp()->GenMdl(kx_World, type); })) Add(model, Below(2) != 0);
+  }
+  void Add(kxModel* model, bool plain) { solids_.push_back(std::make_unique<Solid>(model, plain)); }
+
+  void Delete(Solid& solid) {
+    if (!Try([&] { kx_World->MdlOp()->DelMdl(solid.model, nullptr); })) {
+      const CalmHeap calm;
+      kx_World->MdlOp()->DelMdl(solid.model, nullptr);
+    }
+    std::erase_if(solids_, [&](const auto& other) { return other.get() == &solid; });
+  }
+
+  // Whether the history of a solid survived; without it, the model is deleted.
+  bool Survives(Solid& solid) {
+    if (solid.Stat() != kxHstLocked) return true;
+    EXPECT_TRUE(withFailures_);
+    Delete(solid);
+    return false;
+  }
+
+  // Edits the solid, which then is the current model.
+  void Edit(Solid& solid) {
+    kxModel* const former = kx_World->MdlOp()->ChgMdl(solid.model);
+    edit_.plainAttributes = solid.plain;
+    for (int i = Below(20); i > 0 && !testing::Test::HasFailure(); --i) {
+      if (withFailures_ && Below(4) == 0) FailingHeap::Shared().FailAt(1 + Below(Below(2) ? 20 : 200));
+      edit_();
+      FailingHeap::Shared().FailAt(0);
+    }
+    solid.now = Dump(solid.model);
+    kx_World->MdlOp()->ChgMdl(former);
+  }
+
+  // A solid without an open operation.
+  void Start(Solid& solid) {
+    kxModel* const model = solid.model;
+    const bool isLogged = solid.History() != nullptr;
+    switch (Below(16)) {
+      case 0:
+        if (solids_.size() > 2 && Below(4) == 0) Delete(solid);
+        return;
+      case 1:
+        if (solids_.size() < 5) Copy(solid);
+        return;
+      case 2:
+        if (Below(4) == 0) ChangeKind(solid);
+        return;
+      case 3:
+        if (!isLogged || Below(4) != 0) return;
+        if (!Try([&] { op_->LcPrune(model, kxTrue, 3); })) return;
+        if (solid.at > 3) {
+          solid.states.erase(solid.states.begin(),
+                             solid.states.begin() + static_cast<std::ptrdiff_t>(solid.at - 3));
+          solid.at = 3;
+        }
+        return;
+      case 4:
+      case 5:
+      case 6:
+        return Move(solid, -1);
+      case 7:
+      case 8:
+        return Move(solid, 1);
+      case 9:  // goes on with the last operation
+        if (!isLogged || solid.at == 0 || solid.plain || withFailures_) return;
+        if (Try([&] { op_->LcReopen(model); })) solid.states.resize(solid.at--), solid.mode = 0;
+        return;
+      default:
+        if (!isLogged && solid.plain) {
+          Edit(solid);
+          solid.Restart();
+          return;
+        }
+        Open(solid);
+    }
+  }
+
+  void Open(Solid& solid) {
+    const int trial = solid.History() && Below(4) == 0 ? 2 : 0;
+    const int mode = trial ? trial : solid.plain;
+    const kxBool cancellable = mode || withFailures_ || !solid.History() || Below(2);
+    const bool isOpen = Try([&] { op_->LcOpen(solid.model, cancellable, mode); });
+    if (!isOpen && solid.Stat() == kxHstOpen) return Cancel(solid);
+    solid.mode = mode;
+    solid.now = Dump(solid.model);  // a temporary history shows
+  }
+
+  // A solid within an operation.
+  void Continue(Solid& solid) {
+    const int choice = Below(12);
+    if (choice == 0) return Close(solid);
+    if (choice == 1 && solid.History()->IsCanc()) return Cancel(solid);
+    if (choice > 4) return Edit(solid);
+
+    kxModel* const former = kx_World->MdlOp()->ChgMdl(solid.model);
+    std::vector<Marked>& marks = solid.marks;
+    if (choice == 2) {
+      int number = 0;
+      if (Try([&] { number = op_->LcMark(); })) marks.push_back({number, solid.now});
+    } else if (!marks.empty()) {
+      const std::size_t i = static_cast<std::size_t>(Below(static_cast<int>(marks.size())));
+      if (choice == 3) {
+        if (Try([&] { op_->LcUnmark(marks[i].number); }))
+          marks.erase(marks.begin() + static_cast<std::ptrdiff_t>(i));
+      } else if (Try([&] { op_->LcRetry(marks[i].number); })) {
+        solid.now = Dump(solid.model);
+        EXPECT_EQ(WithoutCounters(solid.now), WithoutCounters(marks[i].dump));
+        marks.resize(i);
+      }
+    }
+    kx_World->MdlOp()->ChgMdl(former);
+    Survives(solid);
+  }
+
+  void Close(Solid& solid) {
+    const bool isLogged = !solid.History()->IsTemp();
+    if (!Try([&] { op_->LcClose(solid.model, nullptr); }) && solid.Stat() == kxHstOpen) return Cancel(solid);
+    if (!Survives(solid)) return;
+    solid.marks.clear();
+    solid.now = Dump(solid.model);
+    if (solid.mode == 2) {
+      EXPECT_EQ(WithoutCounters(solid.now), WithoutCounters(solid.states[solid.at]));
+    } else if (isLogged) {
+      solid.states.resize(++solid.at);
+      solid.states.push_back(solid.now);
+    } else {
+      solid.states = {solid.now};
+    }
+  }
+
+  void Cancel(Solid& solid) {
+    if (!Try([&] { op_->LcCancel(solid.model); }) && solid.Stat() == kxHstOpen) {
+      const CalmHeap calm;
+      op_->LcCancel(solid.model);
+    }
+    if (!Survives(solid)) return;
+    solid.marks.clear();
+    solid.now = Dump(solid.model);
+    EXPECT_EQ(solid.now, solid.states[solid.at]);
+  }
+
+  // Undoes or redoes some steps.
+  void Move(Solid& solid, int direction) {
+    if (!solid.History()) return;
+    for (int i = Below(4); i > 0; --i) {
+      const std::size_t next = solid.at + static_cast<std::size_t>(direction);
+      if (next >= solid.states.size()) return;
+      const kxNode* const node = solid.History()->CtNode();
+      Try([&] { direction < 0 ? op_->LcUndo(solid.model) : op_->LcRedo(solid.model); });
+      if (!Survives(solid)) return;
+      if (solid.History()->CtNode() != node) solid.at = next;
+      solid.now = Dump(solid.model);
+      ASSERT_EQ(solid.now, solid.states[solid.at]);
+    }
+  }
+
+  void Copy(Solid& solid) {
+    kxModel* copy = nullptr;
+    if (Try([&] { copy = kx_World->MdlOp()->CpyMdl(solid.model); })) Add(copy, solid.plain);
+  }
+
+  // Gives it a history or takes it away.
+  void ChangeKind(Solid& solid) {
+    kxModel* const model = solid.model;
+    Try([&] { solid.History() ? kx_World->Euler()->ClrHst(model) : kx_World->Euler()->SetHst(model); });
+    solid.Restart();
+  }
+
+  bool withFailures_;
+  kxHstOp* op_ = nullptr;
+  std::vector<std::unique_ptr<Solid>> solids_;
+};
+
+class KernelTest : public WorldTest {
+ protected:
+  static void Run(int steps, bool withFailures) {
+    static int runs = 0;  // with --gtest_repeat, each run has its own seed
+    const unsigned seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed) + ++runs);
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    Drive drive(seed, withFailures);
+    for (int step = 0; step < steps && !HasFailure(); ++step) {
+      SCOPED_TRACE("step " + std::to_string(step));
+      drive.Step();
+    }
+    for (const auto& [name, count] : drive.edit_.done) RecordProperty(name, count);
+  }
+};
+
+TEST_F(KernelTest, GivesBackEveryStateOfEveryModel) { Run(2000, false); }
+
+}  // namespace
