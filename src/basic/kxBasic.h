@@ -208,10 +208,10 @@ class kxBasic {
   // While it lives, the operations find what the record being replayed remembers.
   class Replay {
    public:
-    explicit Replay(const kxOpMemo* memo) : former_(memo_) { memo_ = memo; }
+    explicit Replay(const kxOpMemo* memo) noexcept;
     Replay(const Replay&) = delete;
     Replay& operator=(const Replay&) = delete;
-    ~Replay() { memo_ = former_; }
+    ~Replay();
 
    private:
     const kxOpMemo* former_;
@@ -222,7 +222,7 @@ class kxBasic {
   kxBasic(const kxBasic& other) = default;
   kxBasic& operator=(const kxBasic& other) = default;
 
-  static const kxOpMemo* Memo() { return memo_; }  // null when there is none
+  static const kxOpMemo* Memo() noexcept;  // null when there is none
 
   void InitOpHash();                  // fills the table of keywords, once
   int OpKeyNum(const char* keyword);  // the bucket where its search starts, 1 to 255
@@ -232,7 +232,4 @@ class kxBasic {
   kxPtr<kxOpData> keywords_[256];
   int release_ = 2;       // of the text solid data file: written, and the highest that is read
   int readRelease_ = -1;  // of the file being read
-
- private:
-  static inline constinit const kxOpMemo* memo_ = nullptr;
 };

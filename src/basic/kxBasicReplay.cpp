@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "basic/kxEdit.h"
 #include "curve/kxCurve.h"
@@ -16,6 +17,16 @@
 kxBasic::kxBasic() { keywords_[0] = reinterpret_cast<kxOpData*>(~std::uintptr_t(0)); }
 
 kxBasic::~kxBasic() noexcept(false) = default;
+
+namespace {
+
+constinit const kxOpMemo* replayed = nullptr;
+
+}  // namespace
+
+kxBasic::Replay::Replay(const kxOpMemo* memo) noexcept : former_(std::exchange(replayed, memo)) {}
+kxBasic::Replay::~Replay() { replayed = former_; }
+const kxOpMemo* kxBasic::Memo() noexcept { return replayed; }
 
 int kxBasic::OpKeyNum(const char* keyword) {
   kxAssert(keyword && std::strlen(keyword) == 7);

@@ -47,9 +47,9 @@ int Find(const Prototypes& list, const kxAtData* prototype) {
   return i;
 }
 
-[[maybe_unused]] const bool isInstalled = (kxMemory::releasePools = kxWorld::DelPool, true);
-
 }  // namespace
+
+constinit kxMemory::PoolRelease kxMemory::releasePools = kxWorld::DelPool;
 
 void* kxWorld::operator new(std::size_t size) { return GlobalNew(size); }
 void kxWorld::operator delete(void* block, std::size_t) { ::operator delete(block); }

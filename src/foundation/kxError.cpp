@@ -15,6 +15,19 @@ Error Traced(const char* prefix, const char* key) noexcept {
 
 }  // namespace
 
+template <class Error, class Base>
+constinit const NIMMetaClass* kxErrorOf<Error, Base>::meta_object = nullptr;
+
+template <class Error, class Base>
+const NIMMetaClass* kxErrorOf<Error, Base>::MetaObject() noexcept {
+  static const NIMMetaClass meta(Error::name, Base::MetaObject());
+  return meta_object = &meta;
+}
+
+template class kxErrorOf<NIMOKBInputError, NIMInputError>;
+template class kxErrorOf<NIMOKBInternalError, NIMInternalError>;
+template class kxErrorOf<NIMOKBResourceError, NIMResourceError>;
+
 void NIMOKBCommonError() noexcept {}
 
 NIMOKBInputError NIMOKBCommonInputError(const char* key) noexcept {

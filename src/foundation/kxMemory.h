@@ -62,9 +62,9 @@ class kxMemory {
   // the one before. Null brings back the process's own handler.
   static NewHandler SetNewHandler(NewHandler handler) noexcept;
 
-  // Releases every class's pool; the world's code sets it at load, and SetHeap calls it.
+  // Releases every class's pool; SetHeap calls it. The world's source defines it, since it knows the classes.
   using PoolRelease = void (*)();
-  static inline constinit PoolRelease releasePools = nullptr;
+  static PoolRelease releasePools;
 
  protected:
   kxMemory() noexcept = default;

@@ -1,0 +1,33 @@
+// Loads a module, runs it and unloads it, several times. Nothing may stay behind: no library, no open file.
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+namespace {
+
+int LowestFreeFile() {
+  const int file = dup(0);
+  close(file);
+  return file;
+}
+
+int Fail(const char* what) {
+  std::fprintf(stderr, "%s\n", what);
+  return 1;
+}
+
+}  // namespace
+
+int main(int, char** arguments) {
+  const int file = LowestFreeFile();
+  for (int round = 0; round < 3; ++round) {
+    void* const module = dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL);
+    if (!module) return Fail(dlerror());
+    const auto run = reinterpret_cast<bool (*)()>(dlsym(module, "Run"));
+    if (!run || !run()) return Fail("the module failed");
+    dlclose(module);
+    if (dlopen("libZUMKernel.so.1", RTLD_NOW | RTLD_NOLOAD)) return Fail("the kernel is still loaded");
+    if (LowestFreeFile() != file) return Fail("a file is still open");
+  }
+}
