@@ -36,9 +36,9 @@ class kxBound {
   void Insert(const kxCurve* curves, int n, int i);
   void Remove(int i) { Remove(1, i); }
   void Remove(int n, int i);
-  int Resize(int n,
-             kxExtType ext);  // returns the former number of sides; arrays that ext doesn't name are emptied
-  void Reverse();             // runs the boundary backwards
+  // Returns the former number of sides; arrays that ext doesn't name are emptied.
+  int Resize(int n, kxExtType ext);
+  void Reverse();  // runs the boundary backwards
 
   kxVector Center() const;  // mean of the sides' start points
   // Unit normal of the enclosed area, zero when there is none; on request that area and the chord of the

@@ -12,7 +12,6 @@ int Count(const kxAdptTessList* node) {
   return n;
 }
 
-// Deletes a list from its head, or the part after its head.
 void DeleteList(kxAdptTessList* head) {
   while (head) {
     kxAdptTessList* const next = head->Next();

@@ -6,7 +6,6 @@
 #include "curve/kxCvCircle.h"
 #include "curve/kxCvData.h"
 #include "element/kxAtData.h"
-#include "element/kxModel.h"
 #include "foundation/kxEps.h"
 #include "foundation/kxKnot.h"
 #include "mesh/kxPolygon.h"
@@ -42,16 +41,10 @@ kxBool kxSfData::SetRvl(const kxPtr<kxAtData>& record) {
 }
 
 kxStat kxSfData::IsValid() const {
-  kxCheck(ElType() == kxElSfData);
-  kxCheck((ElID() != 0) == (GmElem() != nullptr));
-  if (GmElem()) {
-    kxCheck(GmElem()->ElType() == kxElSurface);
-    const kxModel* const model = PrMdl();
-    kxCheck(model && ElID() > 0 && ElID() <= model->MaxSdID() && model->FindSd(ElID()) == this);
-  }
+  ChkData(kxElSurface);
   if (TstRvl()) {
     const kxPtr<kxAtData> record = GetAttr(rvldat);
-    kxCheck(record && record->AtData() && record->AtSize() > 0);
+    kxCheck(record && record->AtClass() == kxAtVectors && record->AtSize() > 0);
   }
   return kxStatOk;
 }

@@ -20,7 +20,8 @@ class kxSfLib {
 
   virtual kxSurface Decode(kxBool asText, const char* buf, int len, int* used) = 0;  // the "surface" record
 
-  // A rectangle in the scaled frame, from (ua, va) to (ub, vb); and the unit square of a plane.
+  // A rectangle in the scaled frame, from (ua, va) to (ub, vb); and the unit square of a plane, whose normal
+  // may have any length.
   virtual kxSurface Plane(double su, double sv, const kxVector& origin, const kxVector& x, const kxVector& y,
                           const kxVector& z, double ua, double va, double ub, double vb) = 0;
   virtual kxSurface Plane(const kxVector& point, const kxVector& normal) = 0;

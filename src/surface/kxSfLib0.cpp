@@ -12,7 +12,7 @@ kxSurface kxSfLib0::Plane(double su, double sv, const kxVector& origin, const kx
   return kxSurface(new kxSfPlane(su, sv, origin, x, y, z, ua, va, ub, vb));
 }
 kxSurface kxSfLib0::Plane(const kxVector& point, const kxVector& normal) {
-  return kxSurface(new kxSfPlane(point, normal));
+  return kxSurface(new kxSfPlane(point, kxVector(normal).Unit(0)));
 }
 kxSurface kxSfLib0::Greg3(const kxVector*, kxBool) { kxNoModule(); }
 kxArray<kxSurface> kxSfLib0::NGreg3(const kxArray<kxBound>&, kxIpType) { kxNoModule(); }

@@ -1,4 +1,5 @@
 // Adaptive sampling of a surface: a grid of u and v values, refined until flat triangles follow the surface.
+#include <algorithm>
 #include <memory>
 
 #include "element/kxWorld.h"

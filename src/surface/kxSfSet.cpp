@@ -21,8 +21,8 @@ kxSsStat kxSfSet::SsStat(kxArray<kxPoint*>* pinchPoints, kxArray<kxPoint*>* loos
     return kxSsIrregular;
   }
 
-  const bool wantsList =
-      pinchPoints || loosePoints || freeCurves;  // otherwise the first irregular place decides
+  // Without a list the first irregular place decides.
+  const bool wantsList = pinchPoints || loosePoints || freeCurves;
   bool irregular = false;
   for (const kxFace* face = shell->TopFc(); face && !irregular; face = face->NextFc()) {
     irregular = !face->FcSf() && face->TopLp() != face->EndLp();

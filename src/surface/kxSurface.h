@@ -26,8 +26,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
  public:
   kxSurface() : kxGmHandle(kxElSurface) {}
   explicit kxSurface(kxSfData* data);
-  kxSurface(
-      const kxSurface& source);  // free, over the same data; of an Auto surface over the data built for it
+  // Free, over the same data; the copy of an Auto surface is over the data built for it.
+  kxSurface(const kxSurface& source);
   kxSurface& operator=(const kxSurface& source);
   ~kxSurface() override;
 

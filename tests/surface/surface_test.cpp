@@ -206,6 +206,19 @@ TEST_F(SurfaceTest, ShapeTestsMakeFreeCurves) {
   EXPECT_FALSE(plane.IsCano(canonical, &n, kxTrue) || empty.IsCano(canonical, &n, kxFalse));
 }
 
+TEST_F(SurfaceTest, APlaneTakesANormalOfAnyLength) {
+  for (const double length : {1e-8, 1.0, 2.0}) {
+    const kxSurface plane = kxSurface().Plane(origin, length * z);
+    kxVector foot;
+    double dist = 0;
+    EXPECT_TRUE(plane.ProjPnt(origin + x + 3 * z, &foot, nullptr, nullptr, &dist));
+    EXPECT_TRUE(Near(foot, origin + x)) << length;
+    EXPECT_NEAR(dist, 3, 1e-12);
+    EXPECT_EQ(plane.IsValid(), kxStatOk);
+    EXPECT_EQ(plane.SfData()->IsValid(), kxStatOk);
+  }
+}
+
 TEST_F(SurfaceTest, BoxesOfFreeSurfaces) {
   // A saddle whose middle rises above its corners, and whose sides bulge.
   const kxSurface hill(new Sided([](Jet u, Jet v) {
