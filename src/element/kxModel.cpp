@@ -11,9 +11,9 @@
 
 namespace {
 
-// Work bits of groups, set by the walks below and cleared when they end.
-constexpr int isSeen = 4;
-constexpr int isAbove = 8;  // on the way down to the group being visited
+// Flags of groups, set by the walks below and cleared when they end; the work bits are the callers'.
+constexpr int isSeen = 0x40;
+constexpr int isAbove = 0x80;  // on the way down to the group being visited
 
 class GroupMarks {
  public:
@@ -21,7 +21,7 @@ class GroupMarks {
   GroupMarks(const GroupMarks&) = delete;
   GroupMarks& operator=(const GroupMarks&) = delete;
   ~GroupMarks() {
-    for (kxGroup* group : groups_) group->ClrWork(isSeen | isAbove);
+    for (kxGroup* group : groups_) group->ClrFlag(isSeen | isAbove);
   }
 
  private:
@@ -89,9 +89,10 @@ void kxModel::SetGrpWork(int mask) {
   kxArray<kxGroup*> open(groups.Size());  // reached, but not yet their children
   int count = 0;
   const auto reach = [&](kxGroup* group) {
-    if (group->TstWork(isSeen)) return;
+    if (group->TstFlag(isSeen)) return;
     open[count++] = group;
-    group->SetWork(isSeen | mask);
+    group->SetFlag(isSeen);
+    group->SetWork(mask);
   };
   for (kxGroup* group : groups) {
     if (group->TstWork(mask)) reach(group);
@@ -115,16 +116,16 @@ kxStat kxModel::GrpValid() const {
     int depth = 0;
     kxGroup* next = top;
     for (;;) {
-      if (next && next->TstWork(isAbove)) return kxStatInvalid;
-      if (next && !next->TstWork(isSeen)) {
-        next->SetWork(isSeen | isAbove);
+      if (next && next->TstFlag(isAbove)) return kxStatInvalid;
+      if (next && !next->TstFlag(isSeen)) {
+        next->SetFlag(isSeen | isAbove);
         above[depth++] = next;
         next = next->TopChGrp();
         continue;
       }
       if (!next && depth) {
         next = above[--depth];
-        next->ClrWork(isAbove);
+        next->ClrFlag(isAbove);
       }
       if (!depth) break;
       next = above[depth - 1]->NextChGrp(next);

@@ -150,14 +150,15 @@ TEST_F(GroupTest, WorkBitsGoDownToAllBelow) {
   for (int i = 0; i < 3; ++i) ByHand::Link(g[i], g[i + 1]);
   ByHand::Link(g[0], g[2]);
   g[1]->SetWork(0x100);
-  model->SetGrpWork(0x300);
+  model->SetGrpWork(0x30c);
+  EXPECT_EQ(model->GrpValid(), kxStatOk);  // leaves them alone
   const auto marks = [&] {
     IDs marks;
     for (kxGroup* group : g) marks.push_back(group->TstWork(0xffff));
     return marks;
   };
-  EXPECT_EQ(marks(), (IDs{0, 0x300, 0x300, 0x300, 0}));
-  model->ClrGrpWork(0x300);
+  EXPECT_EQ(marks(), (IDs{0, 0x30c, 0x30c, 0x30c, 0}));
+  model->ClrGrpWork(0x30c);
   EXPECT_EQ(marks(), (IDs{0, 0, 0, 0, 0}));
   EXPECT_EQ(Raised([&] { model->SetGrpWork(0x10000); }), "Assert");
 }
