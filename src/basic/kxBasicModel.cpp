@@ -14,6 +14,7 @@ struct kxEdit::Model {
   // A new model in the world's index. When fill raises, it is deleted again.
   template <class Fill>
   static kxModel* Make(kxMdlType type, Fill fill) {
+    kxAssert(kx_World->models_ != nullptr);  // a world that has ended, or was not set up, has no index
     kxModel* const model = new kxModel(kx_World, type);
     try {
       if (type != kxMdlNoIndex) model->SetFlag(type & 3);

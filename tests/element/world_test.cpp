@@ -82,6 +82,7 @@ TEST(World, TakesItsModelsAlong) {
     if (isTerminated) {
       EXPECT_EQ(kx_World->TermWld(), kxStatOk);
       EXPECT_TRUE(!kx_World->TopMdl() && !kx_World->CurMdl());
+      EXPECT_EQ(Raised([] { kx_World->MdlOp()->GenMdl(kx_World, kxMdlPlain); }), "Assert");
     }
     EXPECT_EQ(kxWorld::DelWld(), kxStatOk);
     EXPECT_EQ(Geom::alive + Topo::alive, 0);
