@@ -96,7 +96,8 @@ class kxNode final : public kxElem {
 //   closed --Undo, Redo----> locked ---------------> closed       while it is locked, nothing is logged
 //   open ----Retry, Unmark-> locked ---------------> open
 //
-// When a record fails to replay, the history stays locked for good: the model's state is unknown.
+// When a record fails to replay, the history stays locked for good: the model's state is unknown, and its
+// operations raise kxErrHstLocked.
 class kxHistory final : public kxElem {
   friend class kxBasic0;
   friend class kxHstOp0;

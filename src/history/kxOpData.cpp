@@ -260,15 +260,18 @@ struct kxOpCodec {
     kxBool text;
     int release;
 
+    void ReadID(int& id) const {
+      if (in.Int(id)) CheckFormat(id >= 0);
+    }
+    void ReadNext(int& id) const {
+      if (release >= 2) ReadID(id);
+    }
     template <IDKind Kind>
     void operator()(Kind, int& id) {
-      if (in.Int(id)) CheckFormat(id >= 0);
+      ReadID(id);
     }
     void operator()(kxField::NextGrp, int& id) { ReadNext(id); }
     void operator()(kxField::NextShl, int& id) { ReadNext(id); }
-    void ReadNext(int& id) {
-      if (release >= 2 && in.Int(id)) CheckFormat(id >= 0);
-    }
     void operator()(kxField::SsType, kxSsType& type) {
       if (in.Int(type)) CheckFormat(type >= 0 && type <= 7);
     }
@@ -307,7 +310,7 @@ struct kxOpCodec {
   static void Read(const Reader& reader, kxOpLDelAt& record) { ReadAttr(reader, record); }
   static void Read(const Reader& reader, kxOpLChgAt& r) {
     kxStrReader& in = reader.in;
-    in.Int(r.elID);
+    reader.ReadID(r.elID);
     in.Int(r.elType);
     in.Int(r.atIndex);
     in.Int(r.atDelta);
@@ -321,7 +324,7 @@ struct kxOpCodec {
   template <class Record>
   static void ReadAttr(const Reader& reader, Record& record) {
     int type = 0;
-    reader.in.Int(record.elID);
+    reader.ReadID(record.elID);
     reader.in.Int(type);
     record.elType = static_cast<kxElType>(type & ~longNameBit);
     if (const kxPtr<kxAtData> prototype = ReadName(reader, (type & longNameBit) != 0)) {
@@ -384,7 +387,6 @@ struct kxOpCodec {
       if (type == kxElModel) return;
       kxAssert((type >= kxElPoint && type <= kxElSfSet && type != 0x16) ||
                (type >= kxElVertex && type <= kxElGroup && type != 0x22 && type != kxElLayer));
-      CheckFormat(*elem >= 0);
       Move(*elem, type);
     }
     // Geometry made with a finer tolerance takes that of the model.

@@ -309,6 +309,8 @@ TEST_F(RecordTest, DamagedRecordsRaiseOrAreIncomplete) {
   } cases[] = {
       {"MEV    \t1\t-7\t8\t3\t4", "InvFormat"},
       {"MEV    \t1\tx\t8\t3\t4", "InvFormat"},
+      {"SETAT  \t-1\t36\tE$Sample       \n1", "InvFormat"},
+      {"CHGAT  \t-1\t36\t0\t0\tE$Sample       \n1", "InvFormat"},
       {"TTYCS  \t4\t8", "InvFormat"},
       {"TTYSS  \t4\t-1", "InvFormat"},
       {"SCLSHL \t3\t0\t0\t0\t0", "InvFormat"},
