@@ -93,8 +93,8 @@ kxPolyln kxCvLine::Polyline(kxTsType, int, double) const {
 
 double kxCvLine::Length(double t0, double t1) const { return (end_ - start_).Length() * (t1 - t0); }
 
-kxVector kxCvLine::MeanVec(double t0, double t1) const {
-  const kxVector p = PosPnt(t0), q = PosPnt(t1);
+kxVector kxCvLine::MeanVec(double t0, double t1) const { return MeanVec(PosPnt(t0), PosPnt(t1)); }
+kxVector kxCvLine::MeanVec(const kxVector& p, const kxVector& q) {
   return 0.5 * kxVector((p.Y() + q.Y()) * (q.Z() - p.Z()), (q.X() - p.X()) * (p.Z() + q.Z()),
                         (p.X() + q.X()) * (q.Y() - p.Y()));
 }

@@ -59,6 +59,7 @@ class kxCvLine final : public kxCvData {
   kxCvData& Trans(const kxMatrix& m) override;
   kxCvData& Reverse() override;
 
+  static kxVector MeanVec(const kxVector& start, const kxVector& end);  // of the segment between two points
   kxVector PosPnt(double t) const { return t == 1 ? end_ : start_ + t * (end_ - start_); }
 
   // Where p lies: 0 off the line, 1 on it or, bounded, at one of its ends, 2 between them.

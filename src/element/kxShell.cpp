@@ -2,6 +2,7 @@
 
 #include "construct/kxBound.h"
 #include "curve/kxCurve.h"
+#include "curve/kxCvLine.h"
 #include "curve/kxCvSeq.h"
 #include "curve/kxPoint.h"
 #include "element/kxAtData.h"
@@ -18,12 +19,6 @@ constexpr int hasNormal = 4;  // work bit of a face: F!OutNrm holds the normal o
 const kxVector& Position(const kxVertex* vertex) {
   kxAssert(vertex && vertex->VxPt() && vertex->VxPt()->PtData());
   return vertex->VxPt()->PosPrm();
-}
-
-// The share of a straight edge in the area vector of its loop.
-kxVector LineMean(const kxVector& a, const kxVector& b) {
-  const kxVector sum = a + b, d = b - a;
-  return 0.5 * kxVector(sum.Y() * d.Z(), sum.Z() * d.X(), sum.X() * d.Y());
 }
 
 // The kinds of curves and surfaces that a shell takes, by the type of its set: bit k for data kind k.
@@ -188,7 +183,7 @@ kxVector kxLoop::LpNorm(double* area, kxVector* chord) const {
     const kxVector& b = Position(half->NextHf()->HfVx());
     double length = (b - a).Length();
     if (!curve->CvData()) {  // a straight line
-      sum += LineMean(a, b);
+      sum += kxCvLine::MeanVec(a, b);
     } else {
       if (curve->CvType() != kxCvIsLine) {
         kxVector middle;
