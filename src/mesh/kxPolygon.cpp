@@ -1,15 +1,13 @@
 #include "mesh/kxPolygon.h"
 
 #include "foundation/kxMatrix.h"
-#include "mesh/kxIndexList.h"
 
 kxPolygon::kxPolygon(const kxVector* points, int pointNum, const int* indices, int indexNum,
                      const kxVector* normals, int normalNum, const kxVector* coords, int coordNum,
                      const kxVector* colors, int colorNum, const int* normalIndices, int normalIndexNum,
                      const int* coordIndices, int coordIndexNum, const int* colorIndices, int colorIndexNum,
                      kxBool ccw, kxBool cvx, kxBool fan, kxBool strip)
-    : points_(points, pointNum, 0),
-      indices_(indices, indexNum, 0),
+    : kxIndexed(points, pointNum, indices, indexNum),
       normals_(normals, normalNum, 0),
       coords_(coords, coordNum, 0),
       colors_(colors, colorNum, 0),
@@ -53,66 +51,6 @@ kxPolygon::kxPolygon(const kxArray<kxVector>& points, const kxIntAry& indices, k
                      kxBool fan, kxBool strip)
     : kxPolygon(points, indices, {}, {}, {}, {}, {}, {}, ccw, cvx, fan, strip) {}
 
-kxPolygon& kxPolygon::AddPnt(const kxVector& point) {
-  points_.Insert(point, -1);
-  return *this;
-}
-
-kxPolygon& kxPolygon::AddPnt(const kxArray<kxVector>& points) {
-  points_.Insert(points.Data(), points.Size(), -1);
-  return *this;
-}
-
-kxPolygon& kxPolygon::AddNorm(const kxVector& normal) {
-  normals_.Insert(normal, -1);
-  return *this;
-}
-
-kxPolygon& kxPolygon::AddNorm(const kxArray<kxVector>& normals) {
-  normals_.Insert(normals.Data(), normals.Size(), -1);
-  return *this;
-}
-
-kxPolygon& kxPolygon::AddIdx(int index) {
-  indices_.Insert(index, -1);
-  return *this;
-}
-
-kxPolygon& kxPolygon::AddIdx(const kxIntAry& indices) {
-  indices_.Insert(indices.Data(), indices.Size(), -1);
-  return *this;
-}
-
-kxPolygon& kxPolygon::PntResize(int n) {
-  points_.Resize(n);
-  return *this;
-}
-
-kxPolygon& kxPolygon::NormResize(int n) {
-  normals_.Resize(n);
-  return *this;
-}
-
-kxPolygon& kxPolygon::IdxResize(int n) {
-  indices_.Resize(n);
-  return *this;
-}
-
-kxPolygon& kxPolygon::ClrPnt() {
-  points_ = {};
-  return *this;
-}
-
-kxPolygon& kxPolygon::ClrNorm() {
-  normals_ = {};
-  return *this;
-}
-
-kxPolygon& kxPolygon::ClrIdx() {
-  indices_ = {};
-  return *this;
-}
-
 kxPolygon& kxPolygon::Clear() {
   const int flags = flags_;
   *this = kxPolygon();
@@ -135,7 +73,7 @@ void kxPolygon::ChkAppend() const {
   const auto chkValues = [this](const kxArray<kxVector>& values, const kxIntAry& valueIndices) {
     const bool perPoint = valueIndices.Size() == 0 && (values.Size() == 0 || values.Size() == PntSize());
     kxAssert(perPoint || (valueIndices.Size() > 0 && valueIndices.Size() == IdxSize()));
-    kxChkIndices(valueIndices, values.Size(), -4);
+    ChkIndices(valueIndices, values.Size(), -4);
   };
   chkValues(normals_, normalIndices_);
   chkValues(coords_, coordIndices_);
@@ -146,7 +84,7 @@ kxPolygon& kxPolygon::Append(const kxPolygon& other) {
   if (&other == this) return Append(kxPolygon(other));
   ChkAppend();
   other.ChkAppend();
-  kxChkIndices(other.indices_, other.PntSize(), -4);
+  ChkIndices(other.indices_, other.PntSize(), -4);
   const int runs = Fan | Strip;
   const bool joinable = TstCcw() == other.TstCcw() && (TstCvx() || !(other.flags_ & runs)) &&
                         (other.TstCvx() || !(flags_ & runs));
@@ -162,14 +100,14 @@ kxPolygon& kxPolygon::Append(const kxPolygon& other) {
                              const kxArray<kxVector>& added, const kxIntAry& addedIndices) {
     if (valueIndices.Size() || addedIndices.Size()) {
       if (!valueIndices.Size()) valueIndices = indices_.Copy();
-      kxAddIndices(valueIndices, addedIndices.Size() ? addedIndices : other.indices_, values.Size());
+      AddIndices(valueIndices, addedIndices.Size() ? addedIndices : other.indices_, values.Size());
     }
-    values.Insert(added.Data(), added.Size(), -1);
+    Add(values, added);
   };
   addValues(normals_, normalIndices_, other.normals_, other.normalIndices_);
   addValues(coords_, coordIndices_, other.coords_, other.coordIndices_);
   addValues(colors_, colorIndices_, other.colors_, other.colorIndices_);
-  kxAddIndices(indices_, other.indices_, PntSize());
+  AddIndices(indices_, other.indices_, PntSize());
   return AddPnt(other.points_);
 }
 

@@ -1,10 +1,9 @@
 // Indexed polygon meshes: how surfaces are drawn.
 #pragma once
 
-#include "foundation/kxArray.h"
 #include "foundation/kxPtr.h"
-#include "foundation/kxVector.h"
 #include "mesh/kxCache.h"
+#include "mesh/kxIndexed.h"
 
 class kxMatrix;
 
@@ -12,7 +11,7 @@ class kxMatrix;
 // where a producer marks polygons. Normals, texture coordinates (Crd) and colours (Col) are absent, one for
 // each point, or addressed by an index list of their own that runs parallel to the index list. Copies share
 // the arrays and the cache, so a point changed through one is changed in all; Copy() is independent.
-class kxPolygon {
+class kxPolygon : public kxIndexed<kxPolygon> {
  public:
   enum Flag : int {
     Ccw = 0x01,    // counter-clockwise polygons
@@ -46,41 +45,27 @@ class kxPolygon {
             const int* normalIndices, int normalIndexNum, const int* coordIndices, int coordIndexNum,
             const int* colorIndices, int colorIndexNum, kxBool ccw, kxBool cvx, kxBool fan, kxBool strip);
 
-  kxVector& GetPnt(int i) const { return points_[i]; }
   kxVector& GetNorm(int i) const { return normals_[i]; }
   kxVector& GetCrd(int i) const { return coords_[i]; }
   kxVector& GetCol(int i) const { return colors_[i]; }
-  int& GetIdx(int i) const { return indices_[i]; }
   int& GetNormIdx(int i) const { return normalIndices_[i]; }
   int& GetCrdIdx(int i) const { return coordIndices_[i]; }
   int& GetColIdx(int i) const { return colorIndices_[i]; }
-  int PntSize() const { return points_.Size(); }
   int NormSize() const { return normals_.Size(); }
   int CrdSize() const { return coords_.Size(); }
   int ColSize() const { return colors_.Size(); }
-  int IdxSize() const { return indices_.Size(); }
   int NormIdxSize() const { return normalIndices_.Size(); }
   int CrdIdxSize() const { return coordIndices_.Size(); }
   int ColIdxSize() const { return colorIndices_.Size(); }
-  kxArray<kxVector>& GetPnt_() { return points_; }
   kxArray<kxVector>& GetNorm_() { return normals_; }
-  kxIntAry& GetIdx_() { return indices_; }
   kxIntAry& GetSegIdx_() { return segments_; }
   int& GetFlag_() { return flags_; }
   kxPtr<kxCache>& GetCachePtr_() { return cache_; }
 
-  kxPolygon& AddPnt(const kxVector& point);
-  kxPolygon& AddPnt(const kxArray<kxVector>& points);
-  kxPolygon& AddNorm(const kxVector& normal);
-  kxPolygon& AddNorm(const kxArray<kxVector>& normals);
-  kxPolygon& AddIdx(int index);
-  kxPolygon& AddIdx(const kxIntAry& indices);
-  kxPolygon& PntResize(int n);
-  kxPolygon& NormResize(int n);
-  kxPolygon& IdxResize(int n);
-  kxPolygon& ClrPnt();
-  kxPolygon& ClrNorm();
-  kxPolygon& ClrIdx();
+  kxPolygon& AddNorm(const kxVector& normal) { return normals_.Insert(normal, -1), *this; }
+  kxPolygon& AddNorm(const kxArray<kxVector>& normals) { return Add(normals_, normals), *this; }
+  kxPolygon& NormResize(int n) { return normals_.Resize(n), *this; }
+  kxPolygon& ClrNorm() { return normals_.Clear(), *this; }
   kxPolygon& Clear();  // keeps the flags
 
   kxPolygon& SetCcw() { return Set(Ccw); }
@@ -115,8 +100,6 @@ class kxPolygon {
   kxPolygon& Tgl(int flag) { return flags_ ^= flag, *this; }
   kxBool Tst(int flag) const { return (flags_ & flag) != 0; }
 
-  kxArray<kxVector> points_;
-  kxIntAry indices_;
   kxArray<kxVector> normals_;
   kxArray<kxVector> coords_;
   kxArray<kxVector> colors_;

@@ -1,53 +1,12 @@
 #include "mesh/kxPolyln.h"
 
 #include "foundation/kxMatrix.h"
-#include "mesh/kxIndexList.h"
 
 kxPolyln::kxPolyln(const kxVector* points, int pointNum, const int* indices, int indexNum)
-    : points_(points, pointNum, 0), indices_(indices, indexNum, 0) {}
+    : kxIndexed(points, pointNum, indices, indexNum) {}
 
 kxPolyln::kxPolyln(const kxArray<kxVector>& points, const kxIntAry& indices)
     : kxPolyln(points.Data(), points.Size(), indices.Data(), indices.Size()) {}
-
-kxPolyln& kxPolyln::AddPnt(const kxVector& point) {
-  points_.Insert(point, -1);
-  return *this;
-}
-
-kxPolyln& kxPolyln::AddPnt(const kxArray<kxVector>& points) {
-  points_.Insert(points.Data(), points.Size(), -1);
-  return *this;
-}
-
-kxPolyln& kxPolyln::AddIdx(int index) {
-  indices_.Insert(index, -1);
-  return *this;
-}
-
-kxPolyln& kxPolyln::AddIdx(const kxIntAry& indices) {
-  indices_.Insert(indices.Data(), indices.Size(), -1);
-  return *this;
-}
-
-kxPolyln& kxPolyln::PntResize(int n) {
-  points_.Resize(n);
-  return *this;
-}
-
-kxPolyln& kxPolyln::IdxResize(int n) {
-  indices_.Resize(n);
-  return *this;
-}
-
-kxPolyln& kxPolyln::ClrPnt() {
-  points_ = {};
-  return *this;
-}
-
-kxPolyln& kxPolyln::ClrIdx() {
-  indices_ = {};
-  return *this;
-}
 
 kxPolyln& kxPolyln::Clear() { return *this = kxPolyln(); }
 
@@ -60,9 +19,9 @@ kxPolyln kxPolyln::Copy() const {
 
 kxPolyln& kxPolyln::Append(const kxPolyln& other) {
   const int pointNum = PntSize();
-  kxChkIndices(other.indices_, other.PntSize(), -1);
+  ChkIndices(other.indices_, other.PntSize(), -1);
   AddPnt(other.points_);
-  kxAddIndices(indices_, other.indices_, pointNum);
+  AddIndices(indices_, other.indices_, pointNum);
   return *this;
 }
 
