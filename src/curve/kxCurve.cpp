@@ -163,33 +163,7 @@ kxCurve kxCurve::RevDir() const {
   return copy;
 }
 
-kxCurve& kxCurve::Move(const kxVector& d) {
-  NeedData();
-  return Edit([&](kxCvData& data) { data.Move(d); });
-}
-
-kxCurve& kxCurve::Rotate(const kxVector& p, const kxVector& axis, double angle) {
-  NeedData();
-  return Edit([&](kxCvData& data) { data.Rotate(p, axis, angle); });
-}
-
-kxCurve& kxCurve::Scale(const kxVector& centre, double factor) {
-  NeedData();
-  return Edit([&](kxCvData& data) { data.Scale(centre, factor); });
-}
-
-kxCurve& kxCurve::Mirror(const kxVector& p, const kxVector& normal) {
-  NeedData();
-  return Edit([&](kxCvData& data) { data.Mirror(p, normal); });
-}
-
-kxCurve& kxCurve::Trans(const kxMatrix& m) {
-  NeedData();
-  return Edit([&](kxCvData& data) { data.Trans(m); });
-}
-
 kxCurve& kxCurve::Reverse() {
-  NeedData();
   return Edit([](kxCvData& data) { data.Reverse(); });
 }
 
@@ -242,9 +216,10 @@ void kxCvIntpl::Hold(const kxCurve* curve) {
   curve_ = curve;
 }
 
-// The edge may have been reset meanwhile: then the line is gone, or another one has been built.
+// The edge may have changed meanwhile: then the line is gone, has been built anew, or the curve has data of
+// its own.
 void kxCvIntpl::Release() {
   kxInDestructor([this] {
-    if (curve_->CountGuard(-1) == 0) curve_->ifreeCurve();
+    if (curve_->CountGuard(-1) == 0 && curve_->TstAuto()) curve_->ifreeCurve();
   });
 }

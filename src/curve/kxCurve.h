@@ -15,6 +15,7 @@ class kxSfData;
 // vertices stands in while a kxCvIntpl guard is alive. Every operation that reads the geometry holds one.
 class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   KX_EDITORS
+  friend class kxGmHandle<kxCurve, kxCvData>;
   friend class kxPrmHandle<kxCurve, kxCvData>;
   friend class kxCvIntpl;
   friend class kxCvLib1;
@@ -62,9 +63,8 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCurve* CdPrev() const { return prev_; }
   kxBool TstAuto() const { return TstFlag(autoBit) != 0; }
   kxBool TstDir() const { return TstFlag(revBit) != 0; }
-  double PrmGL(double t) const {
-    return TstDir() ? 1 - t : t;
-  }  // handle parameter to data parameter, and back
+  // Handle parameter to data parameter, and back.
+  double PrmGL(double t) const { return TstDir() ? 1 - t : t; }
   double PrmLG(double t) const { return PrmGL(t); }
 
   int MaxLen(kxBool asText) const;  // no record of this curve is longer
@@ -75,11 +75,6 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCurve Geom(kxGmData* surface) const;  // a parameter-space curve, on another surface
   kxCurve RevDir() const;                 // the same data run the other way, as are those of the list
 
-  kxCurve& Move(const kxVector& d);
-  kxCurve& Rotate(const kxVector& p, const kxVector& axis, double angle);
-  kxCurve& Scale(const kxVector& centre, double factor);
-  kxCurve& Mirror(const kxVector& p, const kxVector& normal);
-  kxCurve& Trans(const kxMatrix& m);
   kxCurve& Reverse();  // reverses the data; the direction bit stays
 
   kxCurve* MdlNext() const;  // the curve of the next edge of the model that has one
@@ -117,8 +112,8 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
 
   // Geometric: curves of different form are compared by sample points.
   kxBool IsSame(const kxCurve& other, kxBool geometric, double tol) const;
-  int CntStat(const kxCurve& next,
-              kxCntStat level) const;  // 1 when the end joins the start of next without a kink
+  // 1 when the end joins the start of next without a kink.
+  int CntStat(const kxCurve& next, kxCntStat level) const;
   kxIntStat IntCvPt(const kxPoint& p, kxPoint* result) const;
 
   kxCurve AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep) const;
@@ -140,9 +135,9 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   void ClrCano();
 
   // Whether the edge's curve stands for an infinite one.
-  void SetInfi();
-  kxBool IsInfi() const;
-  void ClrInfi();
+  using kxGmOwned::ClrInfi;
+  using kxGmOwned::IsInfi;
+  using kxGmOwned::SetInfi;
 
  protected:
   kxCurve& SetAuto() { return Flag(autoBit, true); }
@@ -166,6 +161,11 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
 
   void copyMember(const kxCurve& source, kxBool noList);
   void NeedData() const { kxAssert(data_ != nullptr); }
+  template <class Change>
+  kxCurve& Edit(Change change) {
+    NeedData();
+    return kxGmHandle::Edit(change);
+  }
   kxCurve Over(const kxPtr<kxCvData>& data) const;      // a free curve like this one, over new data
   kxCurve AsHandle(const kxPtr<kxCvData>& data) const;  // the same, with the data run as this curve runs
 

@@ -4,7 +4,6 @@
 #include "curve/kxCurve.h"
 #include "curve/kxCvCircle.h"
 #include "element/kxAtData.h"
-#include "element/kxAtNames.h"
 #include "element/kxWorld.h"
 #include "euler/kxEuler.h"
 #include "mesh/kxPolyln.h"
@@ -101,19 +100,4 @@ void kxCurve::ClrCano() {
   if (!data_) return;
   kxAssert((data_->GetAttr(kxCvData::crcdat) != nullptr) == (data_->TstCrc() != 0));
   if (data_->TstCrc()) SetCano(nullptr, 0);
-}
-
-void kxCurve::SetInfi() {
-  kxAssert(CvEd() != nullptr);
-  SetAttr(new kxAtInt(KX_ATNM_X_INFELM), 0);
-}
-
-kxBool kxCurve::IsInfi() const {
-  kxAssert(CvEd() != nullptr);
-  return GetAttr(KX_ATNM_X_INFELM) != nullptr;
-}
-
-void kxCurve::ClrInfi() {
-  kxAssert(CvEd() != nullptr);
-  DelAttr(KX_ATNM_X_INFELM, 0);
 }

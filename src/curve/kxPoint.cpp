@@ -163,26 +163,6 @@ kxPoint kxPoint::List(const kxPoint& p, double tol, int n) const {
   return copy;
 }
 
-kxPoint& kxPoint::Move(const kxVector& d) {
-  return Edit([&](kxPtData& data) { data.Move(d); });
-}
-
-kxPoint& kxPoint::Rotate(const kxVector& p, const kxVector& axis, double angle) {
-  return Edit([&](kxPtData& data) { data.Rotate(p, axis, angle); });
-}
-
-kxPoint& kxPoint::Scale(const kxVector& centre, double factor) {
-  return Edit([&](kxPtData& data) { data.Scale(centre, factor); });
-}
-
-kxPoint& kxPoint::Mirror(const kxVector& p, const kxVector& normal) {
-  return Edit([&](kxPtData& data) { data.Mirror(p, normal); });
-}
-
-kxPoint& kxPoint::Trans(const kxMatrix& m) {
-  return Edit([&](kxPtData& data) { data.Trans(m); });
-}
-
 kxBox kxPoint::BndBox(int mode) const {
   const kxVertex* vertex = mode > -2 ? PtVx() : nullptr;
   kxAssert(mode <= 0 || (vertex && vertex->VxShl()->IsNoTopo()));

@@ -3,7 +3,6 @@
 #include "curve/kxCurve.h"
 #include "curve/kxMdlOrder.h"
 #include "element/kxAtData.h"
-#include "element/kxAtNames.h"
 #include "element/kxWorld.h"
 #include "foundation/kxStr.h"
 #include "platform/trace.h"
@@ -108,26 +107,6 @@ kxSurface kxSurface::RevNorm() const {
   return reversed;
 }
 
-kxSurface& kxSurface::Move(const kxVector& d) {
-  return Edit([&](kxSfData& data) { data.Move(d); });
-}
-
-kxSurface& kxSurface::Rotate(const kxVector& point, const kxVector& axis, double angle) {
-  return Edit([&](kxSfData& data) { data.Rotate(point, axis, angle); });
-}
-
-kxSurface& kxSurface::Scale(const kxVector& centre, double factor) {
-  return Edit([&](kxSfData& data) { data.Scale(centre, factor); });
-}
-
-kxSurface& kxSurface::Mirror(const kxVector& point, const kxVector& normal) {
-  return Edit([&](kxSfData& data) { data.Mirror(point, normal); });
-}
-
-kxSurface& kxSurface::Trans(const kxMatrix& m) {
-  return Edit([&](kxSfData& data) { data.Trans(m); });
-}
-
 kxSurface& kxSurface::Reverse() {
   return Edit([](kxSfData& data) { data.Reverse(); });
 }
@@ -193,21 +172,6 @@ kxStat kxSurface::IsValid() const {
   return ChkHandle(kxElFace, [](const kxElem* face) -> const kxGmElem* {
     return static_cast<const kxFace*>(face)->FcSf();
   });
-}
-
-void kxSurface::SetInfi() {
-  kxAssert(SfFc() != nullptr);
-  SetAttr(new kxAtInt(KX_ATNM_X_INFELM), 0);
-}
-
-kxBool kxSurface::IsInfi() const {
-  kxAssert(SfFc() != nullptr);
-  return GetAttr(KX_ATNM_X_INFELM) != nullptr;
-}
-
-void kxSurface::ClrInfi() {
-  kxAssert(SfFc() != nullptr);
-  DelAttr(KX_ATNM_X_INFELM, 0);
 }
 
 // Surfaces built on demand.

@@ -58,12 +58,7 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   kxSurface Copy() const;     // over data of its own
   kxSurface RevNorm() const;  // over the same data, with the opposite normal
 
-  // Changes of a free surface; data that others use is copied first.
-  kxSurface& Move(const kxVector& d);
-  kxSurface& Rotate(const kxVector& point, const kxVector& axis, double angle);
-  kxSurface& Scale(const kxVector& centre, double factor);
-  kxSurface& Mirror(const kxVector& point, const kxVector& normal);
-  kxSurface& Trans(const kxMatrix& m);
+  // Changes like the transforms.
   kxSurface& Reverse();
   kxSurface& RotPrm(int code);
 
@@ -86,9 +81,9 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   kxStat IsValid() const;
 
   // The mark of an infinite plane, an attribute of the face.
-  void SetInfi();
-  kxBool IsInfi() const;
-  void ClrInfi();
+  using kxGmOwned::ClrInfi;
+  using kxGmOwned::IsInfi;
+  using kxGmOwned::SetInfi;
 
   // Queries as in kxSfData, with the normal of this handle.
   kxBool PosDrv(double u, double v, kxVector* pos, kxVector* du = nullptr, kxVector* dv = nullptr,

@@ -145,6 +145,27 @@ TEST_F(EdgeCurveTest, GuardsNestAndKeepNothing) {
   EXPECT_FALSE(HasLine(curve));
   nest(nest, 15, [] {});
 
+  // The edge's curve gets the data of another curve while its line is held.
+  {
+    kxBasic* const basic = kx_World->Basic();
+    kxCurve* const own = edge->EdCv();
+    kxCurve* const other = new kxCurve(Arc(false));
+    basic->Mcv(other, model);
+    {
+      const kxCvIntpl guard(own);
+      basic->Dcv3(own);
+      basic->Ccv(other, own, kxFalse);
+      basic->Tcv3(edge, own);
+    }
+    EXPECT_EQ(own->CvData(), other->CvData());
+    EXPECT_EQ(own->IsValid(), kxStatOk);
+    basic->Dcv3(own);
+    basic->Ucv(own, nullptr);
+    basic->Tcv3(edge, own);
+    basic->Kcv(other);
+    delete other;
+  }
+
   // An end without a point gives no line.
   kxPoint* const point = std::exchange(kxTestAccess::Point(edge->LfHf()->HfVx()), nullptr);
   EXPECT_EQ(Raised([&] { curve->StrPnt(); }), "Assert");
