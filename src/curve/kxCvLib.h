@@ -16,8 +16,8 @@ class kxCvLib {
  public:
   virtual ~kxCvLib() = default;
 
-  virtual kxCurve Decode(kxBool asText, char* buf, int len,
-                         int* used) = 0;  // used is 0 when the record is cut off
+  // Reads a record; used is 0 when it is cut off.
+  virtual kxCurve Decode(kxBool asText, char* buf, int len, int* used) = 0;
   virtual kxCurve Line(const kxVector& p, const kxVector& q, kxSfData* surface) = 0;  // (u, v) points
   virtual kxCurve Line(const kxVector& p, const kxVector& q, double tol) = 0;
   virtual kxCurve Bez3(const kxVector* points, double tol) = 0;  // four control points

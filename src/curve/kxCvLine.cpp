@@ -149,7 +149,7 @@ kxIntStat kxCvLine::PrmPnt(const kxVector& p, kxVector* foot, double* t, kxBool 
     } else if (pos.IsSame(end_, tol)) {
       param = std::min(param, 1.0);
     } else {
-      result = param >= 0 && param <= 1 ? kxIntBelow : kxIntNone;
+      result = param >= 0 && param <= 1 ? kxIntBetween : kxIntNone;
     }
   }
   if (foot) *foot = pos;

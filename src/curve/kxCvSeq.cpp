@@ -22,7 +22,7 @@ static int Valence(const kxVertex* vertex) {
 kxCsStat kxCvSeq::CsStat(kxArray<kxPoint*>* ends, kxArray<kxPoint*>* branches,
                          kxArray<kxPoint*>* isolated) const {
   for (kxArray<kxPoint*>* list : {ends, branches, isolated}) {
-    if (list) list->Resize(0);
+    if (list) list->Clear();
   }
   const bool listing = ends || branches || isolated;
   const kxShell* shell = ReqShl();

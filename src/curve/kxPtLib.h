@@ -16,8 +16,8 @@ class kxPtLib {
  public:
   virtual ~kxPtLib() = default;
 
-  virtual kxPoint Decode(kxBool asText, char* buf, int len,
-                         int* used) = 0;  // used is 0 when the record is cut off
+  // Reads a record; used is 0 when it is cut off.
+  virtual kxPoint Decode(kxBool asText, char* buf, int len, int* used) = 0;
   virtual kxPoint Point(double t, kxCvData* curve) = 0;
   virtual kxPoint Point(const kxVector& prm, kxCvData* curve) = 0;
   virtual kxPoint Point(const kxVector& uv, kxSfData* surface) = 0;

@@ -70,8 +70,16 @@ enum kxWldMode : int {
   kxWldKeepNormal = 0x80,  // faces keep the normal of their outer loop
 };
 
-// How two things meet. For a point and a plane: 0 above, 1 on, 2 below.
-enum kxIntStat : int { kxIntSkew = -1, kxIntNone = 0, kxIntSame = 1, kxIntBelow = 2, kxIntPoint = 3 };
+// How two things meet. For a point and a plane: 0 above, 1 on, 2 below; for a point and a segment: 0 off, 1
+// at an end, 2 between the ends.
+enum kxIntStat : int {
+  kxIntSkew = -1,
+  kxIntNone = 0,
+  kxIntSame = 1,
+  kxIntBelow = 2,
+  kxIntBetween = 2,
+  kxIntPoint = 3
+};
 
 // A side of a surface, or the ends of a curve: collapsed to a point, apart, or meeting the opposite one.
 enum kxBndStat : int { kxBndPole = -1, kxBndOpen = 0, kxBndClosed = 1 };
