@@ -58,6 +58,26 @@ struct kxEdit::Attr {
     } while (half != first);
   }
 
+  // Marks an element and all that are reached from it, or none when memory runs out. ForNext(element, visit)
+  // calls visit for those next to an element.
+  template <class T, class ForNext>
+  static kxArray<T*> MarkReached(T* first, bool on, ForNext forNext) {
+    kxArray<T*> reached;
+    const auto visit = [&](T* element) {
+      if (IsMarked(element) == on) return;
+      reached.Insert(element, -1);
+      Mark(element, on);
+    };
+    try {
+      visit(first);
+      for (int i = 0; i < reached.Size(); ++i) forNext(reached[i], visit);
+    } catch (...) {
+      for (T* element : reached) Mark(element, !on);
+      throw;
+    }
+    return reached;
+  }
+
   // The geometry of a changed element is to be worked out anew.
   template <class Owner, class Handle>
   static void Reset(Owner* owner, kxShell* shell, Handle* handle) {
@@ -126,14 +146,9 @@ void kxBasic0::SetWorkPt(kxPoint* point, kxBool on) { Attr::MarkHandle(point, on
 
 void kxBasic0::SetWorkGrp(kxGroup* group, kxBool on) {
   if (!group) return;
-  kxArray<kxGroup*> todo;
-  todo.Insert(group, -1);
-  while (todo.Size()) {
-    kxGroup* const next = todo.Remove(-1);
-    if (Attr::IsMarked(next) == (on != 0)) continue;
-    Attr::Mark(next, on);
-    for (kxGroup* parent : next->AllPrGrp()) todo.Insert(parent, -1);
-  }
+  Attr::MarkReached(group, on != 0, [](const kxGroup* member, const auto& visit) {
+    for (kxGroup* parent : member->AllPrGrp()) visit(parent);
+  });
 }
 
 void kxBasic0::SetWorkShl(kxShell* shell, kxBool on) {
@@ -146,18 +161,16 @@ void kxBasic0::SetWorkShl(kxShell* shell, kxBool on) {
 
 void kxBasic0::SetWorkEl(kxFace* face, kxBool on) {
   kxAssert(face != nullptr);
-  kxArray<kxFace*> todo;
-  todo.Insert(face, -1);
-  while (todo.Size()) {
-    kxFace* const next = todo.Remove(-1);
-    if (Attr::IsMarked(next) == (on != 0)) continue;
-    Attr::MarkFace(next, on);
-    Attr::MarkLoops(next, on, [&](kxHalf* half) {
-      Attr::MarkHalf(half, on);
-      if (!half->edge_) return;
-      kxFace* const neighbour = kxEdit::Link(half->MateHf())->loop_->face_;
-      if (Attr::IsMarked(neighbour) != (on != 0)) todo.Insert(neighbour, -1);
-    });
+  const kxArray<kxFace*> part = Attr::MarkReached(face, on != 0, [](kxFace* member, const auto& visit) {
+    for (kxLoop* loop = member->top_; loop; loop = loop->NextLp()) {
+      Attr::ForHalves(loop, [&](kxHalf* half) {
+        if (half->edge_) visit(kxEdit::Link(half->MateHf())->loop_->face_);
+      });
+    }
+  });
+  for (kxFace* member : part) {
+    Attr::MarkFace(member, on);
+    Attr::MarkLoops(member, on, [on](kxHalf* half) { Attr::MarkHalf(half, on); });
   }
 }
 

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "basic/scene.h"
+#include "support/failing_heap.h"
 #include "support/raised.h"
 #include "support/world.h"
 
@@ -54,6 +55,17 @@ TEST_F(MarksTest, WorkMarksCoverAShellOrAPartOfIt) {
   EXPECT_EQ(Marked(s, mark), " L1 L2 L3");  // loops are marked the other way round
   s->SetWorkShl(s.S(1), kxTrue);
   EXPECT_EQ(Marked(s, mark), all);
+}
+
+TEST_F(MarksTest, WithoutMemoryNothingIsMarked) {
+  TwoParts();
+  kxGroup* const group = s->GenGrp(s.model);
+  s->AddGrp(s->GenGrp(s.model), group, nullptr);
+  const auto check = [&] { EXPECT_EQ(Marked(s, 1), ""); };
+  EXPECT_GT(FailEachAllocation([&] { s->SetWorkEl(s.F(2), kxTrue); }, check), 0);
+  s->SetWorkEl(s.F(2), kxFalse), s->SetWorkShl(s.S(1), kxTrue), s->SetWorkShl(s.S(1), kxFalse);
+  for (kxLoop* loop : {s.L(1), s.L(2), s.L(3)}) loop->ClrWork(1);
+  EXPECT_GT(FailEachAllocation([&] { s->SetWorkGrp(group, kxTrue); }, check), 0);
 }
 
 TEST_F(MarksTest, WorkMarksCoverTheGroupsAbove) {

@@ -132,6 +132,7 @@ struct Pick {
     return value;
   }
   kxCurve* Arc() {
+    const CalmHeap calm;
     kxCurve* const curve = new kxCurve(new test::Cubic({Vector(), Vector(), Vector(), Vector()}), 0.0);
     const kxVector quarter[] = {{1, 2, 0},         Vector(),  kxVector(1, 0, 0),
                                 kxVector(0, 1, 0), {0, 0, 1}, {std::acos(0.0), 0, 0}};
@@ -625,6 +626,7 @@ void RandomEdit::operator()() {
   int choice = Below(total);
   for (const auto& [name, weight, run] : operations) {
     if ((choice -= weight) >= 0) continue;
+    SCOPED_TRACE(name);
     Pick pick{*this};
     const int failures = FailingHeap::Shared().Failures();
     try {
