@@ -18,7 +18,7 @@ char* kxCommon::TmpFile(char* buf, const char* prefix, int len) {
   const char* start = prefix ? prefix : "";
   if (const char* slash = std::strrchr(start, '/')) start = slash + 1;
   for (const char* directory : {NIMGetEnv("TMPDIR"), P_tmpdir}) {
-    if (!directory) continue;
+    if (!directory || !*directory) continue;
     char name[1024];
     const int length = std::snprintf(name, sizeof name, "%s/%sXXXXXX", directory, start);
     kxAssert(length < static_cast<int>(sizeof name));

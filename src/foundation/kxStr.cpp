@@ -254,8 +254,8 @@ int64_t kxStr::MinLen(kxBool asText, kxStrType type, int64_t n) {
   if (!asText) return BinaryLen(type, n);
   if (type == kxStrChars || type == kxStrString) return n;
   const int numbers = SizeOf(type).numbers;
-  return numbers ? 2 * numbers * n
-                 : (n + 2) / 3 * 4 + 1;  // a digit and the white space after it; Base64 and '$'
+  if (numbers) return 2 * numbers * n;      // a digit and the white space after it
+  return n == 0 ? 0 : (n + 2) / 3 * 4 + 1;  // Base64 and '$'
 }
 
 kxBool kxStr::SetOrder(kxBool native) { return std::exchange(order, native); }
@@ -468,7 +468,7 @@ const kxStr& kxStr::Current() {
 
 void kxStrWriter::Grow(int64_t extra) {
   const int64_t needed = len_ + extra;
-  if (needed <= room_) return;
+  if (buf_ && needed <= room_) return;
   constexpr int64_t largest = std::numeric_limits<int>::max();
   if (needed > largest) kxErrOverflow().Throw(__FILE__, __LINE__);
   const int64_t room = std::min(std::max<int64_t>({needed, 2 * int64_t{room_}, 256}), largest);
@@ -508,7 +508,7 @@ kxStrWriter& kxStrWriter::Adopt(char* record, int len) {
 }
 
 char* kxStrWriter::Release(int* len) {
-  Grow(1);  // an empty record has a buffer too
+  Grow(0);  // an empty record has a buffer too
   *len = std::exchange(len_, 0);
   room_ = 0;
   return std::exchange(buf_, nullptr);

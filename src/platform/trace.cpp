@@ -6,7 +6,6 @@
 
 namespace {
 
-std::ios_base::Init streams;  // std::clog lives from here on, whichever module raises first
 constinit std::ostream* target = &std::clog;
 
 }  // namespace

@@ -104,6 +104,11 @@ TEST(Common, TemporaryFilesAreCreated) {
   EXPECT_EQ(kxCommon::TmpFile(first, "kern", exact - 1), nullptr);
   ASSERT_EQ(kxCommon::TmpFile(first, "kern", exact), first);
   fs::remove(first);
+  setenv("TMPDIR", "", 1);  // names no directory, not the root
+  ASSERT_EQ(kxCommon::TmpFile(first, "kern", 0), first);
+  unsetenv("TMPDIR");
+  EXPECT_NE(fs::path(first).parent_path(), "/");
+  fs::remove(first);
   EXPECT_THROW(kxCommon::TmpFile(nullptr, "kern", 0), NIMOKBInternalError);
   EXPECT_THROW(kxCommon::TmpFile(first, std::string(1024, 'x').c_str(), 0), NIMOKBInternalError);
   EXPECT_EQ(kxCommon::PathName(first, second, 0), second);

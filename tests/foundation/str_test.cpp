@@ -298,6 +298,18 @@ TEST(Str, RecordsAreWrittenAndReadBack) {
   }
 }
 
+TEST(Str, EmptyRecords) {
+  for (kxBool asText : {kxTrue, kxFalse}) {
+    int len = 1;
+    const std::unique_ptr<char[]> record(
+        kxStrWriter(asText).Adopt(new char[1], 0).Sep("").Put(kxStrBytes, 0, nullptr).Release(&len));
+    EXPECT_NE(record, nullptr);
+    EXPECT_EQ(len, 0);
+    kxStrReader in(asText, record.get(), len);
+    EXPECT_TRUE(in.Fits(0, kxStrBytes) && in.Get(kxStrBytes, 0, nullptr));
+  }
+}
+
 TEST(Str, CountsAreCheckedBeforeRoomIsMade) {
   int count = 5;
   const std::string text = "\t1000000000\t1\t2\n";
