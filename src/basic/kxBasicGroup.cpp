@@ -25,14 +25,25 @@ struct kxEdit::Group {
 
   static int IdOf(const kxElem* element) { return element ? element->ElID() : 0; }
 
-  static void SetMatrices(kxGroup* group, std::unique_ptr<kxMatrix> childToParent,
-                          std::unique_ptr<kxMatrix> parentToChild) {
-    delete std::exchange(group->childToParent_, childToParent.release());
-    delete std::exchange(group->parentToChild_, parentToChild.release());
-  }
-  static std::unique_ptr<kxMatrix> New(const kxMatrix& m) {
-    return std::unique_ptr<kxMatrix>(Link(new (std::nothrow) kxMatrix(m)));
-  }
+  // The two matrices of a group, or none.
+  class Matrices {
+   public:
+    Matrices() = default;
+    Matrices(const kxMatrix& toParent, const kxMatrix& toChild)
+        : toParent_(New(toParent)), toChild_(New(toChild)) {}
+
+    void Exchange(kxGroup* group) {  // with those that the group has
+      toParent_.reset(std::exchange(group->childToParent_, toParent_.release()));
+      toChild_.reset(std::exchange(group->parentToChild_, toChild_.release()));
+    }
+
+   private:
+    static std::unique_ptr<kxMatrix> New(const kxMatrix& m) {
+      return std::unique_ptr<kxMatrix>(Link(new (std::nothrow) kxMatrix(m)));
+    }
+
+    std::unique_ptr<kxMatrix> toParent_, toChild_;
+  };
 };
 
 using Group = kxEdit::Group;
@@ -59,7 +70,7 @@ void kxBasic0::DelGrp(kxGroup* group) {
 }
 
 void kxBasic0::AddGrp(kxGroup* parent, kxGroup* child, kxGroup* before) {
-  kxAssert(parent && child && parent != child && parent->model_ && parent->model_ == child->model_);
+  kxAssert(parent && child && parent->model_ && parent->model_ == child->model_);
   kxAssert(!parent->HasChGrp(child) && !child->HasPrGrp(parent));
   kxAssert(!before || parent->HasChGrp(before));
   kxHistory* const log = kxEdit::Log(parent->model_);
@@ -113,39 +124,34 @@ kxShell* kxBasic0::RelShl(kxGroup* group, kxShell* shell) {
 }
 
 // The group's matrix maps its own space to that of its parents. The record remembers the matrices from
-// before, so that undo brings them back without rounding.
+// before, so that undo brings them back without rounding. One that takes back what the group has removes it.
 void kxBasic0::TrsGrp(kxGroup* group, const kxMatrix& mat) {
   kxAssert(group != nullptr);
   const double eps = kxCurEps().Eps0();
-  if (mat.IsUnit(eps)) return;
-  kxAssert(group->model_ && !group->childToParent_ == !group->parentToChild_);
+  const kxMatrix *const toParent = group->childToParent_, *const toChild = group->parentToChild_;
+  const bool cancels = toChild && mat.IsSame(*toChild, eps);
+  const kxOpMemo* const former = Memo();
+  if (!former && !cancels && mat.IsUnit(eps)) return;
+  kxAssert(group->model_ && !toParent == !toChild);
   kxHistory* const log = kxEdit::Log(group->model_);
 
-  kxMatrix inverse = mat;
-  inverse.Invert(eps);
   kxOpMemo before;
-  std::unique_ptr<kxMatrix> toParent, toChild;
-  if (!group->childToParent_) {
-    toParent = Group::New(mat);
-    toChild = Group::New(inverse);
+  if (toParent) before = {.hasMatrix = kxTrue, .matCP = *toParent, .matPC = *toChild};
+  Group::Matrices after;
+  if (former) {
+    if (former->hasMatrix) after = {former->matCP, former->matPC};
   } else {
-    before.hasMatrix = kxTrue;
-    before.matCP = *group->childToParent_;
-    before.matPC = *group->parentToChild_;
-    if (!mat.IsSame(before.matPC, eps)) {
-      toParent = Group::New(before.matCP * mat);
-      toChild = Group::New(inverse * before.matPC);
+    kxMatrix inverse = mat;
+    inverse.Invert(eps);
+    if (!toParent) {
+      after = {mat, inverse};
+    } else if (!cancels) {
+      after = {*toParent * mat, inverse * *toChild};
     }
-  }
-  // A replay of the record that is not its redo is its undo.
-  const kxOpMemo* const memo = Memo();
-  if (memo && !(memo->hasMatrix == before.hasMatrix && memo->matCP.IsSame(before.matCP, 0))) {
-    toParent = memo->hasMatrix ? Group::New(memo->matCP) : nullptr;
-    toChild = memo->hasMatrix ? Group::New(memo->matPC) : nullptr;
   }
 
   group->UpdAttr(mat, kxAtAll);
-  Group::SetMatrices(group, std::move(toParent), std::move(toChild));
+  after.Exchange(group);
   kxEdit::TouchGrp(group);
   if (log) {
     log->HTrsGrp(group->ElID(), mat);

@@ -1,8 +1,11 @@
 // The transforms of whole shells. They change the geometry data in place, so no handle outside the shell may
 // share it.
+#include <algorithm>
+
 #include "basic/kxEdit.h"
 #include "curve/kxCurve.h"
 #include "curve/kxPoint.h"
+#include "element/kxAtData.h"
 #include "foundation/kxEps.h"
 #include "foundation/kxMatrix.h"
 #include "surface/kxSurface.h"
@@ -15,18 +18,24 @@ struct kxEdit::Shell {
     return handle && handle->data_ && !handle->TstFlag(Handle::autoBit);
   }
 
-  // Calls visit for the geometry handle of every face, edge and vertex that has data of its own.
+  // Calls visit for the geometry handle of every face, edge and vertex that has data of its own. Only faces
+  // may have no handle.
   template <class Visit>
   static void ForHandles(kxShell* shell, Visit visit) {
+    const auto check = [&]<class Handle>(Handle* handle) {
+      kxAssert(handle != nullptr);
+      if (handle->TstFlag(Handle::autoBit)) {
+        kxAssert(!handle->next_ && !handle->prev_);
+      } else {
+        kxAssert(handle->data_ && handle->next_ && handle->prev_);
+        visit(handle);
+      }
+    };
     ForRing(shell->topFace_, [&](kxFace* face) {
-      if (HasOwnData(face->surface_)) visit(face->surface_);
+      if (face->surface_) check(face->surface_);
     });
-    ForRing(shell->topEdge_, [&](kxEdge* edge) {
-      if (HasOwnData(edge->curve_)) visit(edge->curve_);
-    });
-    ForRing(shell->topVertex_, [&](kxVertex* vertex) {
-      if (HasOwnData(vertex->point_)) visit(vertex->point_);
-    });
+    ForRing(shell->topEdge_, [&](kxEdge* edge) { check(edge->curve_); });
+    ForRing(shell->topVertex_, [&](kxVertex* vertex) { check(vertex->point_); });
   }
   template <class T, class Visit>
   static void ForRing(T* head, Visit visit) {
@@ -39,18 +48,35 @@ struct kxEdit::Shell {
     } while (member != head);
   }
 
+  // The work marks of a shell's elements, handles and data while it lives.
+  class Marks {
+   public:
+    Marks(kxBasic0* basic, kxShell* shell) : basic_(basic), shell_(shell) {
+      basic->SetWorkShl(shell, kxTrue);
+    }
+    Marks(const Marks&) = delete;
+    Marks& operator=(const Marks&) = delete;
+    ~Marks() { basic_->SetWorkShl(shell_, kxFalse); }
+
+   private:
+    kxBasic0* basic_;
+    kxShell* shell_;
+  };
+
   // Whether no handle outside the shell shares its geometry data. A replay may meet free handles that a host
   // has made since; then the shell gets data of its own.
   static bool OwnsGeometry(kxBasic0* basic, kxShell* shell) {
-    bool owns = true;
+    const Marks marks(basic, shell);
     const bool isReplay = shell->model_->history_ && shell->model_->history_->HstStat() == kxHstLocked;
-    basic->SetWorkShl(shell, kxTrue);
+    bool owns = true;
     ForHandles(shell, [&](auto* handle) {
       if (!handle->TstWork(mark)) return;  // seen with another handle of its data
       unsigned inside = 0, registered = 0;
       ForRing(handle, [&](auto* member) {
         ++registered;
-        inside += member->TstWork(mark) != 0;
+        if (!member->TstWork(mark)) return;
+        kxAssert(member->TpElem() != nullptr);
+        ++inside;
         member->ClrWork(mark);
       });
       if (inside == handle->data_->RefCnt()) return;
@@ -60,7 +86,6 @@ struct kxEdit::Shell {
         owns = false;
       }
     });
-    basic->SetWorkShl(shell, kxFalse);
     return owns;
   }
 
@@ -77,39 +102,67 @@ struct kxEdit::Shell {
     ForRing(handle, [&](Handle* member) { member->data_ = copy; });
   }
 
-  // Transforms every element of a shell once: attributes by the matrix, geometry data by change.
-  template <class Change>
-  static void Transform(kxBasic0* basic, kxShell* shell, const kxMatrix& m, Change change) {
-    basic->SetWorkShl(shell, kxTrue);
-    struct Unmark {
-      kxBasic0* basic;
-      kxShell* shell;
-      ~Unmark() { basic->SetWorkShl(shell, kxFalse); }
-    } unmark{basic, shell};
+  // The attributes of a shell's elements as they will be after its transform.
+  class Followers {
+   public:
+    explicit Followers(const kxMatrix& m) : m_(m) {}
+    void Add(kxElem* element) {
+      for (const kxPtr<kxAtData>& moved : element->MovedAttr(m_, kxAtAll)) {
+        elements_.Insert(element, -1);
+        moved_.Insert(moved, -1);
+      }
+    }
+    void Store() {
+      for (int i = 0; i < moved_.Size(); ++i) elements_[i]->StoreAttr(moved_[i]);
+    }
 
-    ForHandles(shell, [&](auto* handle) {
-      if (!handle->data_->TstWork(mark)) return;
-      change(*handle->data_);
-      handle->data_->ClrWork(mark);
-    });
-    Update(shell, m);
+   private:
+    const kxMatrix& m_;
+    kxArray<kxElem*> elements_;
+    kxArray<kxPtr<kxAtData>> moved_;
+  };
+
+  // Transforms every element of a shell once: attributes by the matrix, geometry data by change(data, back),
+  // which with back takes the change back, for when it can't be made everywhere.
+  template <class Change>
+  static void Transform(kxBasic0* basic, kxShell* shell, const kxMatrix& m, bool enlarges, Change change) {
+    Followers followers(m);
+    const auto prepare = [&](kxElem* element) {
+      followers.Add(element);
+      Touch(element);
+    };
+    prepare(shell);
     ForRing(shell->topFace_, [&](kxFace* face) {
-      Update(face, m);
+      prepare(face);
       basic->ChgIntplFc(face);
       ForRing(face->top_, [&](kxLoop* loop) {
-        loop->UpdAttr(m, kxAtAll);
-        ForRing(Link(loop->half_), [&](kxHalf* half) { half->UpdAttr(m, kxAtAll); });
+        followers.Add(loop);
+        ForRing(Link(loop->half_), [&](kxHalf* half) { followers.Add(half); });
       });
     });
     ForRing(shell->topEdge_, [&](kxEdge* edge) {
-      Update(edge, m);
+      prepare(edge);
       basic->ChgIntplEd(edge);
     });
-    ForRing(shell->topVertex_, [&](kxVertex* vertex) { Update(vertex, m); });
-  }
-  static void Update(kxElem* element, const kxMatrix& m) {
-    element->UpdAttr(m, kxAtAll);
-    Touch(element);
+    ForRing(shell->topVertex_, prepare);
+
+    const Marks marks(basic, shell);
+    try {
+      ForHandles(shell, [&](auto* handle) {
+        if (!handle->data_->TstWork(mark)) return;
+        change(*handle->data_, false);
+        handle->data_->ClrWork(mark);
+      });
+      if (enlarges) SnapEnds(shell);
+    } catch (...) {
+      ForHandles(shell, [&](auto* handle) {
+        if (handle->data_->TstWork(mark)) return;
+        change(*handle->data_, true);
+        handle->data_->SetWork(mark);
+      });
+      throw;
+    }
+    followers.Store();
   }
 
   // What every transform asks first; returns the history to log to.
@@ -120,6 +173,7 @@ struct kxEdit::Shell {
   }
 
   // An enlarged curve can miss its vertices by more than the tolerance: its ends are put onto them.
+  static bool Enlarges(double factor) { return factor > 1 + kxCurEps().Eps1(); }
   static void SnapEnds(kxShell* shell) {
     ForRing(shell->topEdge_, [](kxEdge* edge) {
       kxCurve* const curve = edge->curve_;
@@ -139,50 +193,50 @@ using Shell = kxEdit::Shell;
 
 void kxBasic0::MvShl(kxShell* shell, const kxVector& move) {
   kxHistory* const log = Shell::Begin(this, shell);
-  Shell::Transform(this, shell, kxMatrix().Move(move), [&](auto& data) { data.Move(move); });
+  Shell::Transform(this, shell, kxMatrix().Move(move), false,
+                   [&](auto& data, bool back) { data.Move(back ? -move : move); });
   if (log) log->HMvShl(shell->ElID(), move);
 }
 
 void kxBasic0::RotShl(kxShell* shell, const kxVector& axisPt, const kxVector& axisDir, double angle) {
+  kxHistory* const log = Shell::Begin(this, shell);
   kxVector axis = axisDir;
   axis.Unit(0);
   const kxMatrix m = kxMatrix().Move(-axisPt).Rotate(axis, angle).Move(axisPt);
-  kxHistory* const log = Shell::Begin(this, shell);
-  Shell::Transform(this, shell, m, [&](auto& data) { data.Rotate(axisPt, axis, angle); });
+  Shell::Transform(this, shell, m, false,
+                   [&](auto& data, bool back) { data.Rotate(axisPt, axis, back ? -angle : angle); });
   if (log) log->HRotShl(shell->ElID(), axisPt, axisDir, angle);
 }
 
 void kxBasic0::SclShl(kxShell* shell, const kxVector& center, double factor) {
-  const kxMatrix m = kxMatrix().Move(-center).Scale(factor).Move(center);
   kxHistory* const log = Shell::Begin(this, shell);
-  Shell::Transform(this, shell, m, [&](auto& data) { data.Scale(center, factor); });
-  if (factor > 1 + kxCurEps().Eps1()) Shell::SnapEnds(shell);
+  const kxMatrix m = kxMatrix().Move(-center).Scale(factor).Move(center);
+  Shell::Transform(this, shell, m, Shell::Enlarges(factor),
+                   [&](auto& data, bool back) { data.Scale(center, back ? 1 / factor : factor); });
   if (log) log->HSclShl(shell->ElID(), center, factor);
 }
 
 void kxBasic0::MirShl(kxShell* shell, const kxVector& planePt, const kxVector& planeNrm) {
+  kxHistory* const log = Shell::Begin(this, shell);
   const kxEpsValues& eps = kxCurEps();
   kxAssert(eps.IsSame21(planeNrm.Length2(), 1, 1e-12));
   const auto image = [&](double x, double y, double z) { return kxVector(x, y, z).Mirror(planeNrm); };
   const kxMatrix m(kxVector().Mirror(planePt, planeNrm), image(1, 0, 0), image(0, 1, 0), image(0, 0, 1),
                    eps.Eps1(), eps.Eps0(), kxPrjNone);
-  kxHistory* const log = Shell::Begin(this, shell);
-  Shell::Transform(this, shell, m, [&](auto& data) { data.Mirror(planePt, planeNrm); });
+  Shell::Transform(this, shell, m, false, [&](auto& data, bool) { data.Mirror(planePt, planeNrm); });
   if (log) log->HMirShl(shell->ElID(), planePt, planeNrm);
 }
 
 void kxBasic0::TrsShl(kxShell* shell, const kxMatrix& mat) {
   kxHistory* const log = Shell::Begin(this, shell);
-  if (log) kxMatrix(mat).Invert(kxCurEps().Eps0());  // what undo needs
-  Shell::Transform(this, shell, mat, [&](auto& data) { data.Trans(mat); });
-
-  kxVector origin, axis[3];
-  mat.OrigAxis(&origin, &axis[0], &axis[1], &axis[2]);
-  for (const kxVector& a : axis) {
-    if (a.Length() <= 1 + kxCurEps().Eps1()) continue;
-    Shell::SnapEnds(shell);
-    break;
-  }
+  const auto inverse = [&](double tol) { return kxMatrix(mat).Invert(tol); };
+  if (log) inverse(kxCurEps().Eps0());  // what undo needs
+  kxVector origin, axes[3];
+  mat.OrigAxis(&origin, &axes[0], &axes[1], &axes[2]);
+  const bool enlarges =
+      std::any_of(axes, axes + 3, [](const kxVector& axis) { return Shell::Enlarges(axis.Length()); });
+  Shell::Transform(this, shell, mat, enlarges,
+                   [&](auto& data, bool back) { data.Trans(back ? inverse(0) : mat); });
   if (log) log->HTrsShl(shell->ElID(), mat);
 }
 

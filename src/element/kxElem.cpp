@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstring>
 
 #include "element/kxAtHash.h"
 #include "element/kxWorld.h"
@@ -150,14 +151,21 @@ void kxElem::CpyAttr(const kxElem* from, kxAtType type, int flags) {
     if (IsKind(*attribute, type) && (!(flags & 1) || attribute->ChkCpyShl())) StoreAttr(attribute->Copy());
 }
 
-void kxElem::UpdAttr(const kxMatrix& m, kxAtType type) {
+kxArray<kxPtr<kxAtData>> kxElem::MovedAttr(const kxMatrix& m, kxAtType type) {
+  kxArray<kxPtr<kxAtData>> all;
+  if (!attributes_) return all;
   for (const kxPtr<kxAtData>& attribute : kxElem::AllAttr()) {
     if (!IsKind(*attribute, type)) continue;
     const kxPtr<kxAtData> moved = attribute->UpdTrsShl(m, this);
     if (!moved) continue;
-    TakeAttr(attribute->AtName());
-    StoreAttr(moved);
+    kxAssert(std::strcmp(moved->AtName(), attribute->AtName()) == 0);
+    all.Insert(moved, -1);
   }
+  return all;
+}
+
+void kxElem::UpdAttr(const kxMatrix& m, kxAtType type) {
+  for (const kxPtr<kxAtData>& moved : MovedAttr(m, type)) StoreAttr(moved);
 }
 
 kxTpEnv::kxTpEnv(kxTpEnv* parent) : kxTpElem(parent ? kxElModel : kxElWorld), parent_(parent) {

@@ -123,7 +123,9 @@ class kxElem : public kxMemory {
   void ClrAttr(kxAtType type, int flags);
   // Copies the attributes of one kind; with flag 1 only those that allow it (kxAtData::ChkCpyShl).
   void CpyAttr(const kxElem* from, kxAtType type, int flags);
-  void UpdAttr(const kxMatrix& m, kxAtType type);  // after a transform of the element
+  // After a transform of the element: what takes the place of its attributes, and putting it there.
+  kxArray<kxPtr<kxAtData>> MovedAttr(const kxMatrix& m, kxAtType type);
+  void UpdAttr(const kxMatrix& m, kxAtType type);
 
  private:
   bool IsRouted(kxAtType type, const char* name) const;

@@ -464,6 +464,8 @@ struct kxOpCodec {
   static int Answer(const kxOpLNop& record) { return record.markNo; }
   static const kxOpMemo* Memo(const kxOpData&) { return nullptr; }
   static const kxOpMemo* Memo(const kxOpMemoData& record) { return record.Memo(); }
+  static const kxOpMemo* RedoMemo(const auto& record) { return Memo(record); }
+  static const kxOpMemo* RedoMemo(const kxOpLTrsGrp&) { return nullptr; }  // its memo is for undo only
 };
 
 #define KX_FIELD_INIT(Kind, name) name(name)
@@ -501,7 +503,7 @@ struct kxOpCodec {
     return kxOpCodec::Answer(*this);                                                                    \
   }                                                                                                     \
   int kxOpL##Name::Redo() const {                                                                       \
-    const kxBasic::Replay replay(kxOpCodec::Memo(*this));                                               \
+    const kxBasic::Replay replay(kxOpCodec::RedoMemo(*this));                                           \
     kx_World->Basic()->I##Name(KX_NAMES(__VA_ARGS__));                                                  \
     return kxOpCodec::Answer(*this);                                                                    \
   }

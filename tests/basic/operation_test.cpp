@@ -32,6 +32,14 @@ void SharedPoint(const Scene& s) { TwoPoints(s), s->Cpt(s.Pt(1), s.Pt(2)); }
 void SharedCurve(const Scene& s) { TwoCurves(s), s->Ccv(s.Cv(1), s.Cv(2), kxFalse); }
 void SharedSurface(const Scene& s) { TwoSurfaces(s), s->Csf(s.Sf(1), s.Sf(2), kxFalse); }
 void TwoGroups(const Scene& s) { s->GenGrp(s.model), s->GenGrp(s.model); }
+void Family(const Scene& s) { TwoGroups(s), s->AddGrp(s.G(2), s.G(1), nullptr); }
+void Turned(const Scene& s) { s->GenGrp(s.model), s->TrsGrp(s.G(1), kxMatrix().Move({1, 2, 3})); }
+// A shell of a face with two edges and another with one, the newest; both parts have geometry and a group.
+void TwoParts(const Scene& s) {
+  s.Lamina(), s.Dot(), s->Mev(s.H(5)), s->MrgShl(s.S(1), s.F(3));
+  Complete(s.S(1));
+  s->AddShl(s->GenGrp(s.model), s.S(1), nullptr);
+}
 void FiveFaces(const Scene& s) {  // and 8 edges, 5 vertices
   s.Lamina();
   for (int i = 0; i < 3; ++i) {
@@ -108,6 +116,29 @@ const Pair pairs[] = {
      [](auto& s) { s->ChgAt(s.F(1), s.Value("_$Numbers", {3, 0}), 2, -1); }},
     {"SETMAX SETMAX ", &Scene::Dot, [](auto& s) { SetCounters(s, 5); }, [](auto& s) { SetCounters(s, 0); }},
     {"NOP    NOP    ", none, [](auto& s) { s->Nop(1, s.model); }, [](auto& s) { s->Nop(2, s.model); }},
+
+    {"GENGRP DELGRP ", none, [](auto& s) { s->GenGrp(s.model); }, [](auto& s) { s->DelGrp(s.G(1)); }},
+    // With the first members of sets and with others, at the end and before one.
+    {"ADDGRP RELGRP ", TwoGroups, [](auto& s) { s->AddGrp(s.G(2), s.G(1), nullptr); }, [](auto& s) { s->RelGrp(s.G(2), s.G(1)); }},
+    {"ADDGRP RELGRP ", [](auto& s) { Family(s), s->GenGrp(s.model); },
+     [](auto& s) { s->AddGrp(s.G(2), s.G(3), s.G(1)); }, [](auto& s) { s->RelGrp(s.G(2), s.G(3)); }},
+    {"ADDSHL RELSHL ", [](auto& s) { s.Dot(), s->GenGrp(s.model); },
+     [](auto& s) { s->AddShl(s.G(1), s.S(1), nullptr); }, [](auto& s) { s->RelShl(s.G(1), s.S(1)); }},
+    {"ADDSHL RELSHL ", [](auto& s) { s.Dot(), s.Dot(), s->GenGrp(s.model), s->AddShl(s.G(1), s.S(1), nullptr); },
+     [](auto& s) { s->AddShl(s.G(1), s.S(2), s.S(1)); }, [](auto& s) { s->RelShl(s.G(1), s.S(2)); }},
+    {"TRSGRP TRSGRP ", [](auto& s) { s->GenGrp(s.model); },
+     [](auto& s) { s->TrsGrp(s.G(1), kxMatrix().Move({1, 2, 3})); }, [](auto& s) { s->TrsGrp(s.G(1), *s.G(1)->MatPC()); }},
+    {"TRSGRP TRSGRP ", Turned, [](auto& s) { s->TrsGrp(s.G(1), kxMatrix().Scale(2)); }, [](auto& s) { s->TrsGrp(s.G(1), kxMatrix().Scale(0.5)); }},
+
+    {"MVSHL  MVSHL  ", &Scene::Leaf, [](auto& s) { s->MvShl(s.S(1), {1, 2, 3}); }, [](auto& s) { s->MvShl(s.S(1), {-1, -2, -3}); }},
+    {"ROTSHL ROTSHL ", &Scene::Leaf, [](auto& s) { s->RotShl(s.S(1), {0, 0, 0}, {0, 0, 1}, 0); }, [](auto& s) { s->RotShl(s.S(1), {0, 0, 0}, {0, 0, 1}, 0); }},
+    {"SCLSHL SCLSHL ", &Scene::Leaf, [](auto& s) { s->SclShl(s.S(1), {1, 2, 3}, 2); }, [](auto& s) { s->SclShl(s.S(1), {1, 2, 3}, 0.5); }},
+    {"MIRSHL MIRSHL ", &Scene::Leaf, [](auto& s) { s->MirShl(s.S(1), {1, 2, 3}, {0, 1, 0}); }, [](auto& s) { s->MirShl(s.S(1), {1, 2, 3}, {0, 1, 0}); }},
+    {"TRSSHL TRSSHL ", &Scene::Leaf, [](auto& s) { s->TrsShl(s.S(1), kxMatrix().Scale(1, 2, 4)); }, [](auto& s) { s->TrsShl(s.S(1), kxMatrix().Scale(1, 0.5, 0.25)); }},
+    {"NEGSHL NEGSHL ", &Scene::Leaf, [](auto& s) { s->NegShl(s.S(1)); }, [](auto& s) { s->NegShl(s.S(1)); }},
+    {"NEGSHL NEGSHL ", &Scene::Dot, [](auto& s) { s->NegShl(s.S(1)); }, [](auto& s) { s->NegShl(s.S(1)); }},
+    {"SEPSHL MRGSHL ", TwoParts, [](auto& s) { s->SepShl(s.F(3)); }, [](auto& s) { s->MrgShl(s.S(1), s.F(3)); }},
+    {"CPYSHL UNISHL ", TwoParts, [](auto& s) { s->CpyShl(s.S(1)); }, [](auto& s) { s->UniShl(s.S(1), s.model->TopShl()); }},
 
     {"MRKGRP MRKGRP ", TwoGroups, [](auto& s) { s->MrkGrp(s.model->FindGrp(1)); }, [](auto& s) { s->MrkGrp(s.model->FindGrp(2)); }},
     {"MRKSHL MRKSHL ", [](auto& s) { s.Dot(), s.Dot(); }, [](auto& s) { s->MrkShl(s.S(1)); }, [](auto& s) { s->MrkShl(s.S(2)); }},

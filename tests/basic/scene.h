@@ -12,6 +12,7 @@
 #include "element/kxWorld.h"
 #include "history/kxHistory.h"
 #include "support/access.h"
+#include "support/complete.h"
 #include "support/curves.h"
 #include "support/dump.h"
 #include "support/surfaces.h"
@@ -55,6 +56,7 @@ struct Scene {
   kxLoop* L(int id) const { return model->FindLp(id); }
   kxFace* F(int id) const { return model->FindFc(id); }
   kxShell* S(int id) const { return model->FindShl(id); }
+  kxGroup* G(int id) const { return model->FindGrp(id); }
   kxPoint* Pt(int id) const { return model->FindPt(id); }
   kxCurve* Cv(int id) const { return model->FindCv(id); }
   kxSurface* Sf(int id) const { return model->FindSf(id); }
@@ -81,6 +83,12 @@ struct Scene {
     basic->Mev(H(3));
     basic->MrkHfLp(H(5));
     basic->Kemr(H(5), H(6));
+  }
+
+  // The shell of Lamina with points, straight edges and surfaces to be built on demand.
+  void Leaf() const {
+    Lamina();
+    Complete(S(1));
   }
 
   template <class T>

@@ -16,6 +16,7 @@
 #include "history/kxHistory.h"
 #include "mesh/kxPolygon.h"
 #include "support/access.h"
+#include "support/complete.h"
 #include "support/curves.h"
 #include "support/dump.h"
 #include "support/failing_heap.h"
@@ -543,6 +544,7 @@ struct {
     {"MvShl", 1,
      [](Pick& p) {
        kxShell* const s = p.Shell();
+       Complete(s);
        const kxVector move = p.Vector();
        p.Do([=] { Basic()->MvShl(s, move); });
      }},
@@ -553,16 +555,19 @@ struct {
        for (kxEdge* e = s->TopEd(); e; e = e->NextEd()) {  // an enlarged curve is put onto its vertices
          if (e->EdCv() && e->EdCv()->CvData()) Basic()->Dcv3(e->EdCv());
        }
+       Complete(s);
        p.Do([=] { Basic()->SclShl(s, kxVector(1, 2, 3), factor); });
      }},
     {"MirShl", 1,
      [](Pick& p) {
        kxShell* const s = p.Shell();
+       Complete(s);
        p.Do([=] { Basic()->MirShl(s, kxVector(1, 0, 0), kxVector(1, 0, 0)); });
      }},
     {"TrsShl", 1,
      [](Pick& p) {
        kxShell* const s = p.Shell();
+       Complete(s);
        const kxMatrix turn(p.Vector(), kxVector(0, 1, 0), kxVector(0, 0, 1), kxVector(1, 0, 0), 0, 0,
                            kxPrjNone);
        p.Do([&] { Basic()->TrsShl(s, turn); });
