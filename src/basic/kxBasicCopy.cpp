@@ -1,4 +1,6 @@
 // Shells taken apart, joined, copied and deleted.
+#include <algorithm>
+#include <functional>
 #include <new>
 #include <unordered_map>
 
@@ -6,22 +8,73 @@
 #include "element/kxAtData.h"
 
 struct kxEdit::Copy {
-  static constexpr int mark = 1;
-  static bool IsMarked(const kxElem* element) { return element->TstWork(mark) != 0; }
-
-  // The length of the marked run at the head of a ring; -1 when other members are marked, too.
-  template <class T>
-  static int MarkedRun(const T* head) {
-    if (!head) return 0;
-    int count = 0;
-    const T* member = head;
-    while (IsMarked(member)) {
-      ++count;
-      if ((member = member->next_) == head) return count;
+  // The connected part of a face, with its elements marked while this lives.
+  class Part {
+   public:
+    Part() = default;
+    Part(const Part&) = delete;
+    Part& operator=(const Part&) = delete;
+    ~Part() {
+      for (kxFace* face : faces_) {
+        face->ClrWork(mark);
+        ForHalves(face, [](const kxHalf* half) {
+          if (half->vertex_) half->vertex_->ClrWork(mark);
+          if (half->edge_) half->edge_->ClrWork(mark);
+        });
+      }
     }
-    while ((member = member->next_) != head)
-      if (IsMarked(member)) return -1;
-    return count;
+
+    void Collect(kxFace* first) {
+      Add(first);
+      for (int i = 0; i < faces_.Size(); ++i) {
+        ForHalves(faces_[i], [&](const kxHalf* half) {
+          vertices_ += Mark(Link(half->vertex_));
+          if (!half->edge_) return;
+          edges_ += Mark(half->edge_);
+          Add(Link(Link(half->MateHf())->loop_)->face_);
+        });
+      }
+    }
+    int Faces() const { return faces_.Size(); }
+    int Edges() const { return edges_; }
+    int Vertices() const { return vertices_; }
+
+    // Whether the marked members of a ring, which are as many, come first in it.
+    template <class T>
+    static bool Leads(const T* head, int count) {
+      for (; count > 0; --count, head = head->next_)
+        if (!head->TstWork(mark)) return false;
+      return true;
+    }
+
+   private:
+    static constexpr int mark = 1;
+
+    static bool Mark(kxElem* element) {  // false when it was marked
+      if (element->TstWork(mark)) return false;
+      element->SetWork(mark);
+      return true;
+    }
+    void Add(kxFace* face) {
+      if (Link(face)->TstWork(mark)) return;
+      faces_.Insert(face, -1);
+      face->SetWork(mark);
+    }
+    template <class Visit>
+    static void ForHalves(const kxFace* face, Visit visit) {
+      kxRing::ForEach(face->top_, [&](const kxLoop* loop) { kxRing::ForEach(loop->half_, visit); });
+    }
+
+    kxArray<kxFace*> faces_;
+    int edges_ = 0, vertices_ = 0;
+  };
+
+  // What follows the first members of a ring; null when that is all.
+  template <class T>
+  static const T* After(const T* head, int count) {
+    const T* member = head;
+    for (int i = 0; i < count; ++i) member = member->next_;
+    return count > 0 && member == head ? nullptr : member;
   }
 
   // Moves the first members of a ring to an empty one, and back to its head.
@@ -131,16 +184,19 @@ struct kxEdit::Copy {
                       [&](kxVertex* a, kxVertex* b) {
                         return Matches(a, b) && HandlesMatch(a->point_, b->point_);
                       }) &&
-             ForPairs(source->topFace_, copy->topFace_, [&](kxFace* a, kxFace* b) {
-               return Matches(a, b) && HandlesMatch(a->surface_, b->surface_) &&
-                      ForPairs(a->top_, b->top_,
-                               [&](kxLoop* c, kxLoop* d) {
-                                 return Matches(c, d) &&
-                                        ForPairs(c->half_, d->half_,
-                                                 [&](kxHalf* e, kxHalf* f) { return HalvesMatch(e, f); });
-                               }) &&
-                      IsTwin(a->outer_, b->outer_);
-             });
+             ForPairs(source->topFace_, copy->topFace_,
+                      [&](kxFace* a, kxFace* b) {
+                        return Matches(a, b) && HandlesMatch(a->surface_, b->surface_) &&
+                               ForPairs(a->top_, b->top_,
+                                        [&](kxLoop* c, kxLoop* d) {
+                                          return Matches(c, d) &&
+                                                 ForPairs(c->half_, d->half_, [&](kxHalf* e, kxHalf* f) {
+                                                   return HalvesMatch(e, f);
+                                                 });
+                                        }) &&
+                               IsTwin(a->outer_, b->outer_);
+                      }) &&
+             std::equal(newest_, std::end(newest_), lastID_, std::less_equal());
     }
 
     kxOpMemo memo;
@@ -190,16 +246,25 @@ struct kxEdit::Copy {
              (source->vertex_->half_ == source) == (copy->vertex_->half_ == copy) &&
              (!source->edge_ || (source->edge_->left_ == source) == (copy->edge_->left_ == copy));
     }
+    // Copied handles stand behind all others of their data.
     template <class Handle>
     bool HandlesMatch(const Handle* source, const Handle* copy) {
       if (!source || !copy) return source == copy;
       constexpr int bits = Handle::autoBit | Handle::revBit;
       if (!IsNext(copy) || source->TstFlag(bits) != copy->TstFlag(bits)) return false;
-      return source->TstFlag(Handle::autoBit) || source->data_ == copy->data_;
+      if (source->TstFlag(Handle::autoBit)) return true;
+      if constexpr (!std::is_same_v<Handle, kxSurface>)
+        if (source->tol_ != copy->tol_) return false;
+      if (source->data_ != copy->data_) return false;
+      if (copy->data_->GmElem() == copy) return true;
+      int& newest = newest_[copy->ElType() - kxElPtData];
+      newest = std::max(newest, copy->next_->ElID());
+      return copy->next_->ElID() > copy->ElID();
     }
 
     std::unordered_map<const kxElem*, const kxElem*> twins_;
     int lastID_[32] = {};
+    int newest_[32] = {};  // of the handles found behind a copied one
   };
 
   // Deletes the elements of a shell and remembers their IDs.
@@ -302,18 +367,20 @@ kxShell* kxBasic0::SepShl(kxFace* face) {
     edges = memo->edges;
     vertices = memo->vertices;
   } else {
-    SetWorkEl(face, kxTrue);
-    faces = Copy::MarkedRun(shell->topFace_);
-    edges = Copy::MarkedRun(shell->topEdge_);
-    vertices = Copy::MarkedRun(shell->topVertex_);
-    SetWorkEl(face, kxFalse);
-    const int edgesLeft = kxRing::Count(shell->topEdge_) - edges;
-    const int facesLeft = kxRing::Count(shell->topFace_) - faces;
-    const int verticesLeft = kxRing::Count(shell->topVertex_) - vertices;
-    kxEdit::Fits(faces > 0 && edges >= 0 && vertices > 0 && facesLeft > 0 && verticesLeft > 0);
+    Copy::Part part;
+    part.Collect(face);
+    faces = part.Faces();
+    edges = part.Edges();
+    vertices = part.Vertices();
+    kxEdit::Fits(part.Leads(shell->topFace_, faces) && part.Leads(shell->topEdge_, edges) &&
+                 part.Leads(shell->topVertex_, vertices));
+    const kxFace* const otherFace = Copy::After(shell->topFace_, faces);
+    const kxVertex* const otherVertex = Copy::After(shell->topVertex_, vertices);
+    kxEdit::Fits(otherFace && otherVertex);
     if (shell->topEdge_) {  // a part without edges is then one face with one vertex
       kxEdit::Fits(edges > 0 || (faces == 1 && vertices == 1));
-      kxEdit::Fits(edgesLeft > 0 || (facesLeft == 1 && verticesLeft == 1));
+      kxEdit::Fits(Copy::After(shell->topEdge_, edges) ||
+                   (otherFace->next_ == shell->topFace_ && otherVertex->next_ == shell->topVertex_));
     }
   }
   kxHistory* const log = kxEdit::Log(model);
@@ -394,7 +461,9 @@ void kxBasic0::UniShl(kxShell* shell, kxShell* copy) {
   if (kxHistory* const log = kxEdit::Log(shell->model_)) {
     Copy::Matcher matcher(shell->model_);
     if (!matcher.Run(shell, copy)) {
+      kxShell* const top = copy->prev_;
       EraseShl(copy);
+      MrkShl(top);
       return;
     }
     log->HUniShl(shell->ElID(), copy->ElID());

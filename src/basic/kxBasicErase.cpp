@@ -12,13 +12,12 @@ struct kxEdit::Erase {
   explicit Erase(kxBasic0* basic) : basic_(basic) {}
 
   void Group(kxGroup* group) {
-    kxAssert(group != nullptr);
+    kxAssert(group && group->GrpType() == 0);
     group->ClrAttr(kxAtAll, 0);
     while (group->parents_) basic_->RelGrp(group->EndPrGrp(), group);
     while (group->children_) basic_->RelGrp(group, group->EndChGrp());
     while (group->shells_) basic_->RelShl(group, group->EndShl());
-    kxAssert(group->GrpType() == 0);
-    if (group->parentToChild_) basic_->TrsGrp(group, kxMatrix(*group->parentToChild_));
+    if (group->parentToChild_) basic_->TrsGrp(group, *group->parentToChild_);
     basic_->MrkGrp(group);
     basic_->DelGrp(group);
   }
@@ -73,6 +72,8 @@ struct kxEdit::Erase {
     } else if (kxCvSeq* const curves = shell->ShlCs()) {
       basic_->Dcs(curves);
       basic_->Kcs(curves);
+    } else {
+      kxAssert(!shell->set_);
     }
     for (kxFace* face = shell->topFace_; face; face = face->NextFc()) {
       face->ClrAttr(kxAtAll, 0);

@@ -23,6 +23,7 @@ struct Refusal {
 void Dot(Scene& s) { s.Dot(); }
 void Lamina(Scene& s) { s.Lamina(); }
 void Hole(Scene& s) { s.Hole(); }
+void Leaf(Scene& s) { s.Leaf(); }
 void Spike(Scene& s) { s.Lamina(), s->Mev(s.H(3)); }      // edge 3, halves 5 and 6, to vertex 3
 void LongSpike(Scene& s) { Spike(s), s->Mev(s.H(6)); }    // and edge 4, halves 7 and 8, to vertex 4
 void SplitEdge(Scene& s) { s.Lamina(), s->Mve(s.H(3)); }  // edge 3, halves 5 and 6, from vertex 3
@@ -35,6 +36,17 @@ void AutoCurve(Scene& s) { s.Lamina(), s.MakeNoCv(), s.MakeNoCv(), s->Tcv3(s.E(2
 void AutoSurface(Scene& s) { s.Lamina(), s.MakeNoSf(), s->Tsf3(s.F(2), s.Sf(1)); }
 void Sets(Scene& s) { s.Dot(), s->Mss(s.model), s->Mcs(s.model), s->Tss(s.S(1), s.Ss(1)); }
 void Numbers(Scene& s) { s.Dot(), s->SetAt(s.F(1), s.Value("_$Numbers", {1, 2, 3})); }
+void Groups(Scene& s) {  // group 2 with child 1 and shell 1, and group 3
+  s.Dot(), s->GenGrp(s.model), s->GenGrp(s.model), s->GenGrp(s.model);
+  s->AddGrp(s.G(2), s.G(1), nullptr), s->AddShl(s.G(2), s.S(1), nullptr);
+}
+void Parts(Scene& s) { s.Lamina(), s.Dot(), s->MrgShl(s.S(1), s.F(3)); }  // the newest is face 3 with vertex 3
+void Copy(Scene& s) { s.Leaf(), s->CpyShl(s.S(1)); }
+kxMatrix Flat() {
+  kxMatrix m;
+  m.M_(2, 2) = 0, m.F_() = kxFalse;
+  return m;
+}
 Scene Elsewhere() {  // another model, with a point
   const Scene s(kx_World->Basic()->GenMdl(kxMdlPlain));
   s.Dot(), s.MakeNoPt();
@@ -133,6 +145,40 @@ const Refusal refusals[] = {
     {"Dcs", "no shell has it",             Sets, [](Scene& s) { s->Dcs(s.Cs(1)); }},
     {"Ttyss", "it has a type",             [](Scene& s) { Sets(s), s->Ttyss(s.Ss(1), kxSsType{1}); }, [](Scene& s) { s->Ttyss(s.Ss(1), kxSsType{2}); }},
 
+    {"DelGrp", "not the newest",           Groups, [](Scene& s) { s->DelGrp(s.G(1)); }},
+    {"DelGrp", "it has a matrix",          [](Scene& s) { Groups(s), s->TrsGrp(s.G(3), kxMatrix().Scale(2)); }, [](Scene& s) { s->DelGrp(s.G(3)); }},
+    {"DelGrp", "it has members",           [](Scene& s) { Groups(s), s->MrkGrp(s.G(2)); }, [](Scene& s) { s->DelGrp(s.G(2)); }, "Assert"},
+    {"DelGrp", "it has a parent",          [](Scene& s) { Groups(s), s->MrkGrp(s.G(1)); }, [](Scene& s) { s->DelGrp(s.G(1)); }, "Assert"},
+    {"AddGrp", "it is there",              Groups, [](Scene& s) { s->AddGrp(s.G(2), s.G(1), nullptr); }, "Assert"},
+    {"AddGrp", "before one that is not there", Groups, [](Scene& s) { s->AddGrp(s.G(2), s.G(3), s.G(2)); }, "Assert"},
+    {"AddGrp", "groups of two models",     Groups, [](Scene& s) { s->AddGrp(s.G(2), s->GenGrp(Elsewhere().model), nullptr); }, "Assert"},
+    {"RelGrp", "it is not there",          Groups, [](Scene& s) { s->RelGrp(s.G(2), s.G(3)); }, "Assert"},
+    {"AddShl", "it is in a group",         Groups, [](Scene& s) { s->AddShl(s.G(3), s.S(1), nullptr); }, "Assert"},
+    {"AddShl", "before one that is not there", [](Scene& s) { Groups(s), s.Dot(), s.Dot(); }, [](Scene& s) { s->AddShl(s.G(2), s.S(2), s.S(3)); }, "Assert"},
+    {"RelShl", "it is in another group",   Groups, [](Scene& s) { s->RelShl(s.G(3), s.S(1)); }, "Assert"},
+    {"TrsGrp", "there is no way back",     Groups, [](Scene& s) { s->TrsGrp(s.G(3), Flat()); }, "InvMatrix"},
+
+    {"MvShl", "a vertex has no point",     Lamina, [](Scene& s) { s->MvShl(s.S(1), {1, 2, 3}); }, "Assert"},
+    {"RotShl", "no axis",                  Leaf, [](Scene& s) { s->RotShl(s.S(1), {0, 0, 0}, {0, 0, 0}, 1); }, "Assert"},
+    {"SclShl", "to nothing",               Leaf, [](Scene& s) { s->SclShl(s.S(1), {0, 0, 0}, 0); }, "InvVector"},
+    {"MirShl", "the normal has another length", Leaf, [](Scene& s) { s->MirShl(s.S(1), {0, 0, 0}, {0, 0, 1.01}); }, "Assert"},
+    {"TrsShl", "undo could not bring it back", Leaf, [](Scene& s) { s->TrsShl(s.S(1), Flat()); }, "InvMatrix"},
+    {"SepShl", "nothing would stay",       Lamina, [](Scene& s) { s->SepShl(s.F(2)); }},
+    {"SepShl", "the face is not the newest", Parts, [](Scene& s) { s->SepShl(s.F(1)); }},
+    {"SepShl", "other vertices are newer", [](Scene& s) { Parts(s), s->MrkVx(s.V(1), kxFalse); }, [](Scene& s) { s->SepShl(s.F(3)); }},
+    {"SepShl", "a face of it stands elsewhere", [](Scene& s) { Parts(s), s->MrkFc(s.F(1), kxTrue), s->MrkVx(s.V(1), kxFalse), s->MrkEd(s.E(1), kxFalse); },
+     [](Scene& s) { s->SepShl(s.F(1)); }},
+    {"SepShl", "two vertices without edges", [](Scene& s) { Parts(s), s.Dot(), s->MrgShl(s.S(1), s.F(4)), s->Kfmrh(s.F(3), s.L(4)), s->MrkFc(s.F(3), kxFalse); },
+     [](Scene& s) { s->SepShl(s.F(3)); }},
+    {"MrgShl", "one shell",                Lamina, [](Scene& s) { s->MrgShl(s.S(1), s.F(2)); }},
+    {"MrgShl", "the other is not the newest", TwoDots, [](Scene& s) { s->MrgShl(s.S(2), s.F(1)); }},
+    {"MrgShl", "not its newest face",      [](Scene& s) { s.Lamina(), s.Dot(), s->MrkShl(s.S(1)); }, [](Scene& s) { s->MrgShl(s.S(2), s.F(1)); }},
+    {"MrgShl", "one is in a group",        [](Scene& s) { Groups(s), s.Dot(); }, [](Scene& s) { s->MrgShl(s.S(1), s.F(2)); }},
+    {"MrgShl", "the other has a set",      [](Scene& s) { TwoDots(s), s->Tss(s.S(2), s->Mss(s.model)); }, [](Scene& s) { s->MrgShl(s.S(1), s.F(2)); }},
+    {"UniShl", "one shell",                Lamina, [](Scene& s) { s->UniShl(s.S(1), s.S(1)); }},
+    {"UniShl", "the copy is not the newest", [](Scene& s) { Copy(s), s.Dot(); }, [](Scene& s) { s->UniShl(s.S(1), s.S(2)); }},
+    {"UniShl", "the copy has a set",       [](Scene& s) { Copy(s), s->Tss(s.S(2), s->Mss(s.model)); }, [](Scene& s) { s->UniShl(s.S(1), s.S(2)); }},
+
     {"SetAt", "the name is unknown",       Dot, [](Scene& s) { s->SetAt(s.F(1), s.Value("_$Unknown", {1})); }, "Assert"},
     {"SetAt", "not topology",              Points, [](Scene& s) { s->SetAt(s.Pt(1), s.Value("_$Numbers", {1})); }, "Assert"},
     {"SetAt", "undo could not bring the old value back", Numbers, [](Scene& s) { s->SetAt(s.F(1), s.Value("_$Numbers", {4})); }, "Assert"},
@@ -185,6 +231,9 @@ TEST_F(RefusalTest, NullIsRefused) {
   ExpectNullRefused(&B::Mss, &B::Kss, &B::Mcs, &B::Kcs, &B::Tss, &B::Dss, &B::Tcs, &B::Dcs);
   ExpectNullRefused(&B::Ttyss, &B::Dtyss, &B::Ttycs, &B::Dtycs);
   ExpectNullRefused(&B::MrkGrp, &B::MrkShl, &B::MrkFc, &B::MrkEd, &B::MrkVx, &B::MrkLp, &B::MrkHfLp);
+  ExpectNullRefused(&B::GenGrp, &B::DelGrp, &B::AddGrp, &B::RelGrp, &B::AddShl, &B::RelShl, &B::TrsGrp);
+  ExpectNullRefused(&B::MvShl, &B::RotShl, &B::SclShl, &B::MirShl, &B::NegShl, &B::TrsShl);
+  ExpectNullRefused(&B::SepShl, &B::MrgShl, &B::CpyShl, &B::UniShl, &B::EraseGrp, &B::EraseShl);
   ExpectNullRefused(&B::MrkHfVx, &B::MrkCv, &B::MrkPt, &B::MrkSd, &B::MrkCd, &B::MrkPd);
 }
 

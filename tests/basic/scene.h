@@ -91,6 +91,13 @@ struct Scene {
     Complete(S(1));
   }
 
+  // Gives an edge an arc in place of what it has.
+  void Bend(kxEdge* edge) const {
+    if (edge->EdCv()) basic->Dcv3(edge->EdCv());
+    Make(&kxBasic::Mcv, new kxCurve(new Arc, model->MdlTol()));
+    basic->Tcv3(edge, Cv(model->MaxCvID()));
+  }
+
   template <class T>
   void Make(void (kxBasic::*make)(T*, kxModel*), T* handle) const {
     std::unique_ptr<T> owner(handle);

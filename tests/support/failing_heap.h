@@ -64,25 +64,29 @@ class CalmHeap {
 };
 
 // Runs operation with its first allocation refused, then with its second, and so on until it succeeds. After
-// each refusal, which has to raise kxErrNoMemory, check runs. Returns the number of refusals.
+// each refusal, which has to raise kxErrNoMemory, check runs. Some operations succeed in spite of a refusal:
+// with all, check runs after these, too, and the rest of the allocations follow. Returns the number of
+// refusals.
 template <class Operation, class Check>
-int FailEachAllocation(Operation&& operation, Check&& check) {
+int FailEachAllocation(Operation&& operation, Check&& check, bool all = false) {
   FailingHeap& heap = FailingHeap::Shared();
   platform::Heap* const previousHeap = kxMemory::SetHeap(&heap);
   std::ostream* const trace = NIMPGXOutput::Redirect(nullptr);
   int refused = 0;
-  for (bool done = false; !done && !testing::Test::HasFailure();) {
+  while (!testing::Test::HasFailure()) {
+    bool done = false;
     heap.FailAt(refused + 1);
     try {
       operation();
       done = true;
     } catch (const NIMError& e) {
-      ++refused;
       EXPECT_STREQ(e.GetMsgId(), "NIMOKBErrNoMemory_ERR_0000")
           << e.GetSourceFileName() << ":" << e.GetSourceLineNumber();
     }
-    heap.FailAt(0);
-    if (!done) check();
+    const bool hasFailed = !heap.FailAt(0);
+    if (done && !(all && hasFailed)) break;
+    ++refused;
+    check();
   }
   NIMPGXOutput::Redirect(trace);
   kxMemory::SetHeap(previousHeap);
