@@ -18,17 +18,10 @@ static constexpr kxWldMode keepLines{2};
 // Without data the kind is 0; with a circle, an attribute "_!CrcDat", it has the bit kxCvData::crcbit.
 static constexpr int headLen = 88;
 
-static kxPtr<kxAtData> CircleOf(const kxCvData& data) {
-  if (!data.TstCrc()) return nullptr;
-  const kxPtr<kxAtData> circle = data.GetAttr(kxCvData::crcdat);
-  kxAssert(!circle || circle->AtClass() == kxAtVectors);
-  return circle;
-}
-
 int kxCurve::MaxLen(kxBool asText) const {
   const kxCvData* const data = CvData();
   if (!data) return headLen;
-  const kxPtr<kxAtData> circle = CircleOf(*data);
+  const kxPtr<kxAtData> circle = data->GetCrc();
   return headLen + data->MaxLen(asText) + (circle ? circle->MaxLen(asText) : 0);
 }
 
@@ -38,7 +31,7 @@ char* kxCurve::Encode(kxBool asText, int* len) const {
   const kxCvData* const data = CvData();
   if (!data) return out.Double(0).Int(kxCvNone).Release(len);
 
-  const kxPtr<kxAtData> circle = CircleOf(*data);
+  const kxPtr<kxAtData> circle = data->GetCrc();
   out.Double(CvTol()).Int(data->CvType() | (circle ? kxCvData::crcbit : 0)).Sep("\n").Record(*data);
   if (circle) out.Sep("\n").Record(*circle);
   return out.Release(len);

@@ -63,8 +63,8 @@ kxBool kxCurve::IsCano(kxVector* vectors, int* count, int circleOnly) const {
     const kxCvData* const data = CvData();
     if (!data || !data->TstCrc()) return kxFalse;
     if (!vectors && !count) return kxTrue;
-    const kxPtr<kxAtData> circle = data->GetAttr(kxCvData::crcdat);
-    kxAssert(circle && circle->AtClass() == kxAtVectors && circle->AtSize() == kxCvCircle::size);
+    const kxPtr<kxAtData> circle = data->GetCrc();
+    kxAssert(circle && circle->AtSize() == kxCvCircle::size);
     std::copy_n(static_cast<const kxVector*>(circle->AtData()), kxCvCircle::size, found);
     if (TstDir()) kxCvCircle::RevCircle(found, kxCvCircle::size);
     n = kxCvCircle::size;

@@ -25,11 +25,7 @@ kxCurve* kxCvData::CvElem() const {
 }
 
 kxStat kxCvData::IsValid() const {
-  ChkData(kxElCurve);
-  if (TstCrc()) {
-    const kxPtr<kxAtData> circle = GetAttr(crcdat);
-    kxCheck(circle && circle->AtClass() == kxAtVectors && circle->AtSize() > 0);
-  }
+  ChkData(kxElCurve, crcdat);
   return kxStatOk;
 }
 
@@ -109,22 +105,14 @@ int kxCvData::GetTPrmIndex(double t, const kxDoubleAry& knots) {
 }
 
 kxBool kxCvData::SetCrc(const kxPtr<kxAtData>& circle) {
-  if (!circle) {
-    ClrFlag(crcbit);
-    DelAttr(crcdat, 0);
-    return kxTrue;
-  }
-  if (circle->AtClass() != kxAtVectors) return kxFalse;
-  if (!kxCvCircle::IsCircle(static_cast<const kxVector*>(circle->AtData()), circle->AtSize())) return kxFalse;
-  SetAttr(circle, 0);
-  SetFlag(crcbit);
-  return kxTrue;
+  return SetExact(crcdat, circle, kxCvCircle::IsCircle);
 }
 
+kxPtr<kxAtData> kxCvData::GetCrc() const { return Exact(crcdat); }
+
 kxCvCircle kxCvData::Circle() const {
-  kxAssert(TstCrc());
-  const kxPtr<kxAtData> circle = GetAttr(crcdat);
-  kxAssert(circle && circle->AtClass() == kxAtVectors);
+  const kxPtr<kxAtData> circle = GetCrc();
+  kxAssert(circle != nullptr);
   return kxCvCircle(static_cast<const kxVector*>(circle->AtData()), circle->AtSize());
 }
 
@@ -136,7 +124,7 @@ void kxCvData::EditCircle(Change change) {
   kxVector canonical[kxCvCircle::size];
   int n;
   circle.GetCircle(canonical, &n);
-  std::copy_n(canonical, n, static_cast<kxAtVector&>(*GetAttr(crcdat)).AtData_().Data());
+  std::copy_n(canonical, n, static_cast<kxAtVector&>(*GetCrc()).AtData_().Data());
 }
 
 void kxCvData::CirclePosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const {

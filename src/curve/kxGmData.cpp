@@ -22,7 +22,32 @@ bool kxGmData::IsRigid(const kxMatrix& m) {
   return kxMatrix(origin, -x, y, z, kxCurEps().Eps1(), kxCurEps().Eps0(), kxPrjNone).F();
 }
 
-void kxGmData::ChkData(kxElType handle) const {
+kxPtr<kxAtData> kxGmData::Exact(const char* name) const {
+  if (!TstFlag(exactBit)) return nullptr;
+  const kxPtr<kxAtData> vectors = GetAttr(name);
+  kxAssert(!vectors || vectors->AtClass() == kxAtVectors);
+  return vectors;
+}
+
+kxBool kxGmData::SetExact(const char* name, const kxPtr<kxAtData>& vectors,
+                          kxBool (*accepts)(const kxVector*, int)) {
+  if (!vectors) {
+    ClrFlag(exactBit);
+    DelAttr(name, 0);
+    return kxTrue;
+  }
+  if (vectors->AtClass() != kxAtVectors) return kxFalse;
+  if (!accepts(static_cast<const kxVector*>(vectors->AtData()), vectors->AtSize())) return kxFalse;
+  SetAttr(vectors, 0);
+  SetFlag(exactBit);
+  return kxTrue;
+}
+
+void kxGmData::ChkData(kxElType handle, const char* exact) const {
+  if (TstFlag(exactBit)) {
+    const kxPtr<kxAtData> vectors = GetAttr(exact);
+    kxCheck(vectors && vectors->AtClass() == kxAtVectors && vectors->AtSize() > 0);
+  }
   kxCheck((ElID() != 0) == (first_ != nullptr));
   if (!first_) return;
   const kxModel* model = first_->PrMdl();

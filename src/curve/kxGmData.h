@@ -45,8 +45,17 @@ class kxGmData : public kxElem {
   // Whether a transform keeps all shapes and sizes: a rigid motion, also one with a reflection.
   static bool IsRigid(const kxMatrix& m);
 
-  // The checks of IsValid that all data shares; handle is the element type of its handles.
-  void ChkData(kxElType handle) const;
+  // An exact circle or surface of revolution, kept beside the data that follows it: canonical vectors in an
+  // attribute, and a flag bit that marks them.
+  static constexpr int exactBit = 0x20;
+  kxPtr<kxAtData> Exact(const char* name) const;  // null without one
+  // Null removes it. False, and nothing changes, when the vectors are not accepted.
+  kxBool SetExact(const char* name, const kxPtr<kxAtData>& vectors,
+                  kxBool (*accepts)(const kxVector* vectors, int n));
+
+  // The checks of IsValid that all data shares: handle is the element type of its handles, exact the name of
+  // the attribute above.
+  void ChkData(kxElType handle, const char* exact = nullptr) const;
 
   void SetSpType(kxSpType space) {
     kxAssert(space >= 0 && space <= 3);

@@ -28,24 +28,13 @@ kxModel* kxSfData::PrMdl() const {
 }
 
 kxBool kxSfData::SetRvl(const kxPtr<kxAtData>& record) {
-  if (!record) {
-    ClrFlag(rvlbit);
-    DelAttr(rvldat, 0);
-    return kxTrue;
-  }
-  if (record->AtClass() != kxAtVectors) return kxFalse;
-  if (!kxSfRevol::IsRecord(static_cast<const kxVector*>(record->AtData()), record->AtSize())) return kxFalse;
-  SetAttr(record, 0);
-  SetFlag(rvlbit);
-  return kxTrue;
+  return SetExact(rvldat, record, kxSfRevol::IsRecord);
 }
 
+kxPtr<kxAtData> kxSfData::GetRvl() const { return Exact(rvldat); }
+
 kxStat kxSfData::IsValid() const {
-  ChkData(kxElSurface);
-  if (TstRvl()) {
-    const kxPtr<kxAtData> record = GetAttr(rvldat);
-    kxCheck(record && record->AtClass() == kxAtVectors && record->AtSize() > 0);
-  }
+  ChkData(kxElSurface, rvldat);
   return kxStatOk;
 }
 
@@ -165,9 +154,8 @@ int kxSfData::Segment(kxDoubleAry*, kxDoubleAry*, kxArray<kxVector>*, kxArray<kx
 // Exact surfaces of revolution.
 
 kxPtr<kxSfRevol> kxSfData::Revol() const {
-  kxAssert(TstRvl());
-  const kxPtr<kxAtData> record = GetAttr(rvldat);
-  kxAssert(record && record->AtClass() == kxAtVectors);
+  const kxPtr<kxAtData> record = GetRvl();
+  kxAssert(record != nullptr);
   return kxSfRevol::GenRevol(static_cast<const kxVector*>(record->AtData()), record->AtSize());
 }
 
@@ -179,13 +167,12 @@ void kxSfData::EditRevol(Change change) {
   kxVector record[kxSfRevol::arcSize];
   int n;
   revol->GetRevol(record, &n);
-  std::copy_n(record, n, static_cast<kxAtVector&>(*GetAttr(rvldat)).AtData_().Data());
+  std::copy_n(record, n, static_cast<kxAtVector&>(*GetRvl()).AtData_().Data());
 }
 
 void kxSfData::RevolCopy(kxSfData* target) const {
-  kxAssert(target && TstRvl());
-  const kxPtr<kxAtData> record = GetAttr(rvldat);
-  kxAssert(record && target->SetRvl(record->Copy()));
+  const kxPtr<kxAtData> record = GetRvl();
+  kxAssert(target && record && target->SetRvl(record->Copy()));
 }
 
 kxBool kxSfData::RevolPosDrv(double u, double v, kxVector* pos, kxVector* du, kxVector* dv, kxVector* normal,

@@ -123,17 +123,10 @@ kxSurface& kxSurface::RotPrm(int code) {
 // kxSfData::rvlbit.
 static constexpr int headLen = 56;
 
-static kxPtr<kxAtData> RevolutionOf(const kxSfData& data) {
-  if (!data.TstRvl()) return nullptr;
-  const kxPtr<kxAtData> revolution = data.GetAttr(kxSfData::rvldat);
-  kxAssert(!revolution || revolution->AtClass() == kxAtVectors);
-  return revolution;
-}
-
 int kxSurface::MaxLen(kxBool asText) const {
   const kxSfData* const data = SfData();
   if (!data) return headLen;
-  const kxPtr<kxAtData> revolution = RevolutionOf(*data);
+  const kxPtr<kxAtData> revolution = data->GetRvl();
   return headLen + data->MaxLen(asText) + (revolution ? revolution->MaxLen(asText) : 0);
 }
 
@@ -143,7 +136,7 @@ char* kxSurface::Encode(kxBool asText, int* len) const {
   const kxSfData* const data = SfData();
   if (!data) return out.Int(kxSfNone).Release(len);
 
-  const kxPtr<kxAtData> revolution = RevolutionOf(*data);
+  const kxPtr<kxAtData> revolution = data->GetRvl();
   out.Int(data->SfType() | (revolution ? kxSfData::rvlbit : 0)).Sep("\n").Record(*data);
   if (revolution) out.Sep("\n").Record(*revolution);
   return out.Release(len);

@@ -22,8 +22,8 @@ kxBool kxSurface::IsCano(kxVector* vectors, int* n, int revolOnly) const {
     return kxTrue;
   }
   if (!data_ || !data_->TstRvl()) return kxFalse;
-  const kxPtr<kxAtData> record = data_->GetAttr(kxSfData::rvldat);
-  kxAssert(record && record->AtClass() == kxAtVectors);
+  const kxPtr<kxAtData> record = data_->GetRvl();
+  kxAssert(record != nullptr);
   const int size = record->AtSize();
   kxAssert(size >= 1 && size <= kxSfRevol::arcSize);
   if (vectors) std::copy_n(static_cast<const kxVector*>(record->AtData()), size, vectors);
