@@ -306,4 +306,10 @@ class KernelTest : public WorldTest {
 
 TEST_F(KernelTest, GivesBackEveryStateOfEveryModel) { Run(2000, false); }
 
+TEST_F(KernelTest, SurvivesAHeapThatFailsNowAndThen) {
+  kxMemory::SetHeap(&FailingHeap::Shared());
+  Run(2000, true);
+  kxMemory::SetHeap(nullptr);
+}
+
 }  // namespace

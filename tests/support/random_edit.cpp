@@ -61,6 +61,14 @@ T* Need(T* element) {
   return element;
 }
 
+// What geometry handles and sets fit an operation.
+const auto isLoose = [](const auto* handle) { return !handle->TpElem(); };
+const auto isEmpty = [](auto* handle) { return isLoose(handle) && !kxTestAccess::Data(handle); };
+const auto isFull = [](auto* handle) { return kxTestAccess::Data(handle) != nullptr; };
+const auto isShared = [](auto* handle) {
+  return isLoose(handle) && isFull(handle) && kxTestAccess::Next(handle) != handle;
+};
+
 // What an operation is given.
 struct Pick {
   RandomEdit& edit;
@@ -74,12 +82,22 @@ struct Pick {
 
   template <class T>
   T* Any(kxElType type) {
-    const kxArray<kxElem*> found = kxTestAccess::Index(Mdl())->Search(type);
-    if (!found.Size()) throw Nothing();
-    std::vector<kxElem*> all(found.begin(), found.end());  // in an order that depends on the past
-    std::sort(all.begin(), all.end(), [](kxElem* a, kxElem* b) { return a->ElID() < b->ElID(); });
-    return static_cast<T*>(all[edit.Below(found.Size())]);
+    return Any<T>(type, [](const T*) { return true; });
   }
+  // Mostly one that fits.
+  template <class T, class Fits>
+  T* Any(kxElType type, Fits fits) {
+    const kxArray<kxElem*> found = kxTestAccess::Index(Mdl())->Search(type);
+    std::vector<T*> all;
+    const bool isWild = edit.Below(16) == 0;
+    for (kxElem* element : found)
+      if (isWild || fits(static_cast<T*>(element))) all.push_back(static_cast<T*>(element));
+    if (all.empty()) throw Nothing();
+    // The index has them in an order that depends on the past.
+    std::sort(all.begin(), all.end(), [](const T* a, const T* b) { return a->ElID() < b->ElID(); });
+    return all[edit.Below(static_cast<int>(all.size()))];
+  }
+
   kxHalf* Half() { return Any<kxHalf>(kxElHalf); }
   kxEdge* Edge() { return Any<kxEdge>(kxElEdge); }
   kxVertex* Vertex() { return Any<kxVertex>(kxElVertex); }
@@ -357,23 +375,24 @@ struct {
        Make(p, p.Coin() ? new kxPoint(new kxPtData(p.Vector(), kxSpModel), Mdl()->MdlTol()) : new kxPoint,
             &kxBasic::Mpt);
      }},
-    {"Kpt", 1, [](Pick& p) { Kill(p, p.Any<kxPoint>(kxElPoint), &kxBasic::Kpt); }},
+    {"Kpt", 1, [](Pick& p) { Kill(p, p.Any<kxPoint>(kxElPoint, isLoose), &kxBasic::Kpt); }},
     {"Cpt", 3,
      [](Pick& p) {
-       kxPoint *const a = p.Any<kxPoint>(kxElPoint), *const b = p.Any<kxPoint>(kxElPoint);
+       kxPoint* const a = p.Any<kxPoint>(kxElPoint, isFull);
+       kxPoint* const b = p.Any<kxPoint>(kxElPoint, isEmpty);
        Basic()->MrkPd(a);
        p.Do([=] { Basic()->Cpt(a, b); });
      }},
     {"Upt", 1,
      [](Pick& p) {
-       kxPoint* const pt = p.Any<kxPoint>(kxElPoint);
+       kxPoint* const pt = p.Any<kxPoint>(kxElPoint, isShared);
        Basic()->MrkPd(pt);
        p.Do([=] { Basic()->Upt(pt); });
      }},
     {"Tpt3", 6,
      [](Pick& p) {
        kxVertex* const v = p.Vertex();
-       kxPoint* const pt = p.Any<kxPoint>(kxElPoint);
+       kxPoint* const pt = p.Any<kxPoint>(kxElPoint, [](kxPoint* pt) { return isLoose(pt) && isFull(pt); });
        p.Do([=] { Basic()->Tpt3(v, pt); });
      }},
     {"Dpt3", 1,
@@ -384,58 +403,60 @@ struct {
     {"Mcv", 3, [](Pick& p) { Make(p, p.Coin() ? p.Arc() : new kxCurve, &kxBasic::Mcv); }},
     {"Ccv", 3,
      [](Pick& p) {
-       kxCurve *const a = p.Any<kxCurve>(kxElCurve), *const b = p.Any<kxCurve>(kxElCurve);
+       kxCurve* const a = p.Any<kxCurve>(kxElCurve, isFull);
+       kxCurve* const b = p.Any<kxCurve>(kxElCurve, isEmpty);
        const bool isReversed = p.Coin();
        Basic()->MrkCd(a);
        p.Do([=] { Basic()->Ccv(a, b, isReversed); });
      }},
     {"Ucv", 1,
      [](Pick& p) {
-       kxCurve* const cv = p.Any<kxCurve>(kxElCurve);
+       kxCurve* const cv = p.Any<kxCurve>(kxElCurve, isShared);
        Basic()->MrkCd(cv);
        p.Do([=] { Basic()->Ucv(cv, nullptr); });
      }},
-    {"Kcv", 1, [](Pick& p) { Kill(p, p.Any<kxCurve>(kxElCurve), &kxBasic::Kcv); }},
+    {"Kcv", 1, [](Pick& p) { Kill(p, p.Any<kxCurve>(kxElCurve, isLoose), &kxBasic::Kcv); }},
     {"Tcv3", 4,
      [](Pick& p) {
        kxEdge* const e = p.Edge();
-       kxCurve* const cv = p.Any<kxCurve>(kxElCurve);
+       kxCurve* const cv = p.Any<kxCurve>(kxElCurve, isLoose);
        p.Do([=] { Basic()->Tcv3(e, cv); });
      }},
     {"Msf", 3, [](Pick& p) { Make(p, p.Coin() ? p.Sheet() : new kxSurface, &kxBasic::Msf); }},
     {"Csf", 3,
      [](Pick& p) {
-       kxSurface *const a = p.Any<kxSurface>(kxElSurface), *const b = p.Any<kxSurface>(kxElSurface);
+       kxSurface* const a = p.Any<kxSurface>(kxElSurface, isFull);
+       kxSurface* const b = p.Any<kxSurface>(kxElSurface, isEmpty);
        const bool isReversed = p.Coin();
        Basic()->MrkSd(a);
        p.Do([=] { Basic()->Csf(a, b, isReversed); });
      }},
     {"Usf", 1,
      [](Pick& p) {
-       kxSurface* const sf = p.Any<kxSurface>(kxElSurface);
+       kxSurface* const sf = p.Any<kxSurface>(kxElSurface, isShared);
        Basic()->MrkSd(sf);
        p.Do([=] { Basic()->Usf(sf, nullptr); });
      }},
-    {"Ksf", 1, [](Pick& p) { Kill(p, p.Any<kxSurface>(kxElSurface), &kxBasic::Ksf); }},
+    {"Ksf", 1, [](Pick& p) { Kill(p, p.Any<kxSurface>(kxElSurface, isLoose), &kxBasic::Ksf); }},
     {"Tsf3", 4,
      [](Pick& p) {
        kxFace* const f = p.Face();
-       kxSurface* const sf = p.Any<kxSurface>(kxElSurface);
+       kxSurface* const sf = p.Any<kxSurface>(kxElSurface, isLoose);
        p.Do([=] { Basic()->Tsf3(f, sf); });
      }},
     {"ErasePt", 1,
      [](Pick& p) {
-       kxPoint* const pt = p.Any<kxPoint>(kxElPoint);
+       kxPoint* const pt = p.Any<kxPoint>(kxElPoint, isLoose);
        p.DoAll([=] { Basic()->ErasePt(pt); });
      }},
     {"EraseCv", 1,
      [](Pick& p) {
-       kxCurve* const cv = p.Any<kxCurve>(kxElCurve);
+       kxCurve* const cv = p.Any<kxCurve>(kxElCurve, isLoose);
        p.DoAll([=] { Basic()->EraseCv(cv); });
      }},
     {"EraseSf", 1,
      [](Pick& p) {
-       kxSurface* const sf = p.Any<kxSurface>(kxElSurface);
+       kxSurface* const sf = p.Any<kxSurface>(kxElSurface, isLoose);
        p.DoAll([=] { Basic()->EraseSf(sf); });
      }},
 
@@ -443,35 +464,35 @@ struct {
     {"Mcs", 1, [](Pick& p) { p.Do([] { Basic()->Mcs(Mdl()); }); }},
     {"Kss", 1,
      [](Pick& p) {
-       kxSfSet* const ss = p.Any<kxSfSet>(kxElSfSet);
+       kxSfSet* const ss = p.Any<kxSfSet>(kxElSfSet, isLoose);
        p.Do([=] { Basic()->Kss(ss); });
      }},
     {"Kcs", 1,
      [](Pick& p) {
-       kxCvSeq* const cs = p.Any<kxCvSeq>(kxElCvSeq);
+       kxCvSeq* const cs = p.Any<kxCvSeq>(kxElCvSeq, isLoose);
        p.Do([=] { Basic()->Kcs(cs); });
      }},
     {"Tss", 2,
      [](Pick& p) {
        kxShell* const s = p.Shell();
-       kxSfSet* const ss = p.Any<kxSfSet>(kxElSfSet);
+       kxSfSet* const ss = p.Any<kxSfSet>(kxElSfSet, isLoose);
        p.Do([=] { Basic()->Tss(s, ss); });
      }},
     {"Tcs", 2,
      [](Pick& p) {
        kxShell* const s = p.Shell();
-       kxCvSeq* const cs = p.Any<kxCvSeq>(kxElCvSeq);
+       kxCvSeq* const cs = p.Any<kxCvSeq>(kxElCvSeq, isLoose);
        p.Do([=] { Basic()->Tcs(s, cs); });
      }},
     {"Ttyss", 2,
      [](Pick& p) {
-       kxSfSet* const ss = p.Any<kxSfSet>(kxElSfSet);
+       kxSfSet* const ss = p.Any<kxSfSet>(kxElSfSet, isLoose);
        const kxSsType type = static_cast<kxSsType>(p.edit.Below(3));
        p.Do([=] { Basic()->Ttyss(ss, type); });
      }},
     {"Dtycs", 1,
      [](Pick& p) {
-       kxCvSeq* const cs = p.Any<kxCvSeq>(kxElCvSeq);
+       kxCvSeq* const cs = p.Any<kxCvSeq>(kxElCvSeq, isLoose);
        Basic()->Dtycs(cs), Basic()->Ttycs(cs, static_cast<kxCsType>(2));
        p.Do([=] { Basic()->Dtycs(cs); });
      }},
@@ -522,7 +543,7 @@ struct {
        p.Do([&] { Basic()->TrsGrp(g, m); });
      }},
 
-    {"SetAt", 5,
+    {"SetAt", 10,
      [](Pick& p) {
        kxElem* const element = p.Carrier();
        const kxPtr<kxAtData> value = p.Value(p.Name());
