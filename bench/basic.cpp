@@ -1,7 +1,6 @@
 // Each basic operation with the one that takes it back, on one spot of models that grow: without a history,
 // with an open one, and undone. Beside them the check of the whole model that closes a step.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -16,6 +15,7 @@
 #include "euler/kxGrpOp.h"
 #include "history/kxHistory.h"
 #include "host/kxGeom1.h"
+#include "memory.h"
 #include "surface/kxSfSet.h"
 #include "surface/kxSurface.h"
 
@@ -137,8 +137,7 @@ constexpr int batch = 1000;
 
 struct World {
   World() {
-    mallopt(M_MMAP_MAX, 0);  // fresh pages would cost more than everything else
-    mallopt(M_TRIM_THRESHOLD, -1);
+    WarmMemory(std::size_t{1} << 29);
     kxWorld::NewWld(nullptr);
     kx_World->InitWld(new kxGeom1, new kxTopo1);
     kx_World->RegAttr(new kxAtInt("_$Bench"));
@@ -157,7 +156,7 @@ void PerPair(benchmark::State& state) {
 void Do(benchmark::State& state, const Pair& pair, kxMdlType type) {
   const World world;
   Spot spot(type, static_cast<int>(state.range(0)));
-  std::size_t before = mallinfo2().uordblks;
+  std::size_t before = BytesInUse();
   std::size_t bytes = SIZE_MAX;  // the least: now and then the model's index grows, too
   for (auto _ : state) {
     for (int i = 0; i < batch; ++i) {
@@ -165,9 +164,9 @@ void Do(benchmark::State& state, const Pair& pair, kxMdlType type) {
       pair.kill(spot);
     }
     state.PauseTiming();
-    bytes = std::min(bytes, mallinfo2().uordblks - before);
+    bytes = std::min(bytes, BytesInUse() - before);
     spot.Forget();
-    before = mallinfo2().uordblks;
+    before = BytesInUse();
     state.ResumeTiming();
   }
   PerPair(state);

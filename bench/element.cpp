@@ -1,7 +1,6 @@
 // The index of elements beside std::unordered_map with a 64-bit key, attributes beside one with string keys,
 // and the memory that the entities of a model take.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <algorithm>
 #include <chrono>
@@ -15,22 +14,9 @@
 #include "element/kxAtNames.h"
 #include "element/kxElHash.h"
 #include "element/kxShell.h"
+#include "memory.h"
 
 namespace {
-
-// Touches the memory for a large index and keeps it for the process: on virtual machines the first touch of a
-// page costs more than all that is measured here.
-void WarmMemory() {
-  static const bool isWarm = [] {
-    constexpr std::size_t size = std::size_t{3} << 29;
-    const bool isKept = mallopt(M_MMAP_MAX, 0) && mallopt(M_TRIM_THRESHOLD, -1);
-    const std::unique_ptr<char[]> memory(new char[size]);
-    std::fill_n(memory.get(), size, 'x');
-    benchmark::DoNotOptimize(memory.get());
-    return isKept;
-  }();
-  benchmark::DoNotOptimize(isWarm);
-}
 
 class Element final : public kxElem {
  public:
@@ -77,7 +63,7 @@ template <class Tested>
 void UseIndex(benchmark::State& state) {
   const int n = static_cast<int>(state.range(0));
   const bool isShuffled = state.range(1) != 0;
-  WarmMemory();
+  WarmMemory(std::size_t{3} << 29);
   const std::vector<std::unique_ptr<Element>> elements = Solid(n);
   std::vector<Element*> order;
   for (const auto& element : elements) order.push_back(element.get());
@@ -148,10 +134,10 @@ double IndexBytes() {
   constexpr int sizes[] = {400000, 500000, 600000, 700000, 800000};
   for (const int n : sizes) {
     const std::vector<std::unique_ptr<Element>> elements = Solid(n);
-    const std::size_t before = mallinfo2().uordblks;
+    const std::size_t before = BytesInUse();
     const std::unique_ptr<Tested> index(new Tested);
     for (const auto& element : elements) index->Insert(element.get());
-    sum += static_cast<double>(mallinfo2().uordblks - before) / n;
+    sum += static_cast<double>(BytesInUse() - before) / n;
   }
   return sum / std::size(sizes);
 }

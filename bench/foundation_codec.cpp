@@ -1,5 +1,5 @@
 // The field codec beside its plain baselines: memcpy for binary fields, snprintf for text. The figures are
-// bytes of numbers a second.
+// numbers a second.
 #include <benchmark/benchmark.h>
 
 #include <cstdio>
@@ -19,7 +19,7 @@ std::vector<double> Numbers(std::size_t n) {
   return numbers;
 }
 
-void Finish(benchmark::State& state) { state.SetBytesProcessed(state.iterations() * state.range(0) * 8); }
+void Finish(benchmark::State& state) { state.SetItemsProcessed(state.iterations() * state.range(0)); }
 
 void BinaryMemcpy(benchmark::State& state) {
   const std::vector<double> numbers = Numbers(state.range(0));

@@ -9,6 +9,7 @@
 #include "euler/kxGrpOp.h"
 #include "history/kxHistory.h"
 #include "host/kxGeom1.h"
+#include "memory.h"
 
 struct kxTestAccess::History {
   static void Open(kxModel* model) { model->history_->Open(kxFalse, 0); }
@@ -39,6 +40,7 @@ constexpr int steps = 1000;
 class Scene {  // a world with one model: a tree of edges in one face
  public:
   explicit Scene(int edges) {
+    WarmMemory(std::size_t{1} << 30);
     kxWorld::NewWld(nullptr);
     kx_World->InitWld(new kxGeom1, new kxTopo1);
     model = kx_World->Basic()->GenMdl(kxMdlPlain);

@@ -1,6 +1,5 @@
 // Starting and stopping a world, and what one more model costs, made or copied.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <cstring>
 #include <memory>
@@ -11,25 +10,11 @@
 #include "element/kxWorld.h"
 #include "euler/kxGrpOp.h"
 #include "host/kxGeom1.h"
+#include "memory.h"
 #include "mesh/kxPolygon.h"
 #include "surface/kxSfSet.h"
 
 namespace {
-
-std::size_t BytesInUse() {
-  const struct mallinfo2 info = mallinfo2();
-  return info.uordblks + info.hblkhd;
-}
-
-// Touches the memory that a benchmark will use and keeps it in the process: fresh pages would cost more than
-// everything else.
-void WarmMemory(std::size_t size) {
-  static std::size_t warm = 0;
-  if (size <= warm) return;
-  mallopt(M_MMAP_MAX, 0);
-  mallopt(M_TRIM_THRESHOLD, -1);
-  std::vector<char>(warm = size, 1);
-}
 
 struct World {
   World() {
