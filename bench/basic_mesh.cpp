@@ -1,19 +1,29 @@
-// Making shells from triangle meshes.
+// Shells from triangle meshes: made, copied, erased, and their erasure undone.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
-#include <memory>
+#include <ctime>
 #include <vector>
 
+#include "../tests/support/access.h"
 #include "basic/kxBasic.h"
 #include "curve/kxPoint.h"
 #include "element/kxWorld.h"
 #include "euler/kxGrpOp.h"
+#include "history/kxHistory.h"
 #include "host/kxGeom1.h"
 #include "mesh/kxPolygon.h"
 #include "surface/kxSfSet.h"
 
+struct kxTestAccess::Basic {
+  static void Open(kxHistory* history) { history->Open(kxFalse, 0); }
+  static void Close(kxHistory* history) { history->Close(kxFalse, nullptr); }
+  static void Undo(kxHistory* history) { history->Undo(); }
+};
+
 namespace {
+
+using History = kxTestAccess::Basic;
 
 // A torus of triangles, about as wide as it is long.
 kxPolygon Torus(int triangles) {
@@ -75,6 +85,47 @@ void MeshShell(benchmark::State& state) {
   kxWorld::DelWld();
 }
 
+// Steps of a history on one shell: it is copied, and the copy erased; the times are those of a face.
+enum Step { Copy, Erase, UndoErase };
+void WholeShell(benchmark::State& state, Step measured) {
+  WarmMemory(10000 * state.range(0));
+  kxWorld::NewWld(nullptr);
+  kx_World->InitWld(new kxGeom1, new kxTopo1);
+  kxBasic* const basic = kx_World->Basic();
+  kxModel* const model = basic->GenMdl(kxMdlPlain);
+  basic->ChgMdl(model);
+  const kxPolygon mesh = Torus(static_cast<int>(state.range(0)));
+  kxArray<kxPoint*> points;
+  basic->GenShl(mesh, static_cast<kxSsType>(2), &points, kxFalse, model);
+  basic->SetHst(model);
+  kxHistory* const history = model->LcHst();
+  kxShell* const shell = model->TopShl();
+
+  const auto seconds = [](auto step) {
+    const std::clock_t start = std::clock();
+    step();
+    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  };
+  for (auto _ : state) {
+    History::Open(history);
+    const double copy = seconds([&] { basic->CpyShl(shell); });
+    History::Close(history);
+    History::Open(history);
+    const double erase = seconds([&] { basic->EraseShl(model->TopShl()); });
+    History::Close(history);
+    if (model->TopShl() != shell) state.SkipWithError("not erased");
+    const double undo = seconds([&] { History::Undo(history); });
+    if (kxRing::Count(model->TopShl()->TopFc()) != mesh.IdxSize() / 4) state.SkipWithError("not undone");
+    History::Undo(history);
+    state.SetIterationTime(measured == Copy ? copy : measured == Erase ? erase : undo);
+  }
+  state.counters["face"] = benchmark::Counter(
+      mesh.IdxSize() / 4, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+  basic->DelMdl(model);
+  kx_World->TermWld();
+  kxWorld::DelWld();
+}
+
 // The memory alone: as many blocks as the shell has elements, of the size that they take on average.
 void Blocks(benchmark::State& state) {
   constexpr int blockSize = 96;
@@ -96,5 +147,13 @@ void Sizes(benchmark::internal::Benchmark* b) {
 }
 BENCHMARK(MeshShell)->Apply(Sizes);
 BENCHMARK(Blocks)->Apply(Sizes);
+
+void Shells(benchmark::internal::Benchmark* b) {
+  for (int size : {1000, 10000, 100000}) b->Arg(size);
+  b->UseManualTime()->Unit(benchmark::kMillisecond);
+}
+BENCHMARK_CAPTURE(WholeShell, Copy, Copy)->Apply(Shells);
+BENCHMARK_CAPTURE(WholeShell, Erase, Erase)->Apply(Shells);
+BENCHMARK_CAPTURE(WholeShell, UndoErase, UndoErase)->Apply(Shells);
 
 }  // namespace

@@ -1,8 +1,7 @@
 // Shells taken apart, joined, copied and deleted.
 #include <algorithm>
+#include <bit>
 #include <functional>
-#include <new>
-#include <unordered_map>
 
 #include "basic/kxShellCopier.h"
 #include "element/kxAtData.h"
@@ -135,6 +134,27 @@ struct kxEdit::Copy {
            !shell->transient_ && !shell->set_;
   }
 
+  // The copies of elements of one type, found by the IDs of the originals.
+  class Twins {
+   public:
+    explicit Twins(int count) : slots_(static_cast<int>(std::bit_ceil(2u * count + 1))) {}
+
+    kxElem*& operator[](const kxElem* original) {
+      const int id = original->ElID(), mask = slots_.Size() - 1;
+      int i = (id ^ id >> 8) & mask;
+      while (slots_[i].id && slots_[i].id != id) i = (i + 1) & mask;
+      slots_[i].id = id;
+      return slots_[i].copy;
+    }
+
+   private:
+    struct Slot {
+      int id;  // 0: free
+      kxElem* copy;
+    };
+    kxArray<Slot> slots_;
+  };
+
   // A copy within the model gets IDs of its own, and its handles share the geometry data.
   class Copier : public ShellCopier<Copier> {
    public:
@@ -143,18 +163,20 @@ struct kxEdit::Copy {
 
     explicit Copier(kxModel* model) : model_(model) {}
 
-    void Run(const kxShell* source, kxShell* copy) { CopyTopology(source, copy); }
+    void Run(const kxShell* source, kxShell* copy) {
+      edges_ = Twins(kxRing::Count(source->topEdge_));
+      vertices_ = Twins(kxRing::Count(source->topVertex_));
+      CopyTopology(source, copy);
+    }
 
     template <class T>
     void Enter(T* copy, const T* original) {
       Register(model_, copy);
-      if constexpr (std::is_same_v<T, kxEdge> || std::is_same_v<T, kxVertex>) twins_[original] = copy;
+      if constexpr (std::is_same_v<T, kxEdge>) edges_[original] = copy;
+      if constexpr (std::is_same_v<T, kxVertex>) vertices_[original] = copy;
     }
-    template <class T>
-    T* Find(const T* original) const {
-      const auto found = twins_.find(original);
-      return found == twins_.end() ? nullptr : static_cast<T*>(found->second);
-    }
+    kxEdge* Find(const kxEdge* original) { return static_cast<kxEdge*>(edges_[original]); }
+    kxVertex* Find(const kxVertex* original) { return static_cast<kxVertex*>(vertices_[original]); }
     template <class Handle>
     auto DataFor(const Handle* source) const {
       kxAssert(source->data_ != nullptr);
@@ -163,11 +185,11 @@ struct kxEdit::Copy {
 
    private:
     kxModel* model_;
-    std::unordered_map<const kxElem*, kxElem*> twins_;
+    Twins edges_{0}, vertices_{0};
   };
 
   // Whether a shell is still what copying the source would make, IDs included, and which IDs were the highest
-  // then.
+  // before.
   class Matcher {
    public:
     explicit Matcher(const kxModel* model) {
@@ -176,25 +198,22 @@ struct kxEdit::Copy {
 
     bool Run(const kxShell* source, const kxShell* copy) {
       memo.maxIDs[kxElShell - kxElPtData] = copy->ElID() - 1;
+      edges_ = Twins(kxRing::Count(source->topEdge_));
+      vertices_ = Twins(kxRing::Count(source->topVertex_));
       return copy->AllAttr().Size() == 0 &&
-             ForPairs(
-                 source->topEdge_, copy->topEdge_,
-                 [&](kxEdge* a, kxEdge* b) { return Matches(a, b) && HandlesMatch(a->curve_, b->curve_); }) &&
+             ForPairs(source->topEdge_, copy->topEdge_,
+                      [&](kxEdge* a, kxEdge* b) {
+                        edges_[a] = b;
+                        return Match(a, b) && HandlesMatch(a->curve_, b->curve_);
+                      }) &&
              ForPairs(source->topVertex_, copy->topVertex_,
                       [&](kxVertex* a, kxVertex* b) {
-                        return Matches(a, b) && HandlesMatch(a->point_, b->point_);
+                        vertices_[a] = b;
+                        return Match(a, b) && HandlesMatch(a->point_, b->point_);
                       }) &&
              ForPairs(source->topFace_, copy->topFace_,
                       [&](kxFace* a, kxFace* b) {
-                        return Matches(a, b) && HandlesMatch(a->surface_, b->surface_) &&
-                               ForPairs(a->top_, b->top_,
-                                        [&](kxLoop* c, kxLoop* d) {
-                                          return Matches(c, d) &&
-                                                 ForPairs(c->half_, d->half_, [&](kxHalf* e, kxHalf* f) {
-                                                   return HalvesMatch(e, f);
-                                                 });
-                                        }) &&
-                               IsTwin(a->outer_, b->outer_);
+                        return Match(a, b) && HandlesMatch(a->surface_, b->surface_) && LoopsMatch(a, b);
                       }) &&
              std::equal(newest_, std::end(newest_), lastID_, std::less_equal());
     }
@@ -202,20 +221,34 @@ struct kxEdit::Copy {
     kxOpMemo memo;
 
    private:
-    template <class T, class Visit>
-    static bool ForPairs(T* a, T* b, Visit visit) {
+    template <class T, class Test>
+    static bool ForPairs(T* a, T* b, Test test) {
       if (!a || !b) return a == b;
-      T* const headA = a;
-      T* const headB = b;
+      T *const headA = a, *const headB = b;
       do {
-        if (!visit(a, b)) return false;
+        if (!test(a, b)) return false;
         a = a->next_;
         b = b->next_;
       } while (a != headA && b != headB);
       return a == headA && b == headB;
     }
 
-    // IDs follow each other within a kind.
+    bool LoopsMatch(const kxFace* source, const kxFace* copy) {
+      return ForPairs(source->top_, copy->top_, [&](kxLoop* a, kxLoop* b) {
+        return Match(a, b) && (source->outer_ == a) == (copy->outer_ == b) &&
+               ForPairs(a->half_, b->half_, [&](kxHalf* c, kxHalf* d) { return HalvesMatch(c, d); });
+      });
+    }
+    bool HalvesMatch(const kxHalf* source, const kxHalf* copy) {
+      const kxVertex* const vertex = source->vertex_;
+      const kxEdge* const edge = source->edge_;
+      return Match(source, copy) && vertices_[vertex] == copy->vertex_ &&
+             (vertex->half_ == source) == (copy->vertex_->half_ == copy) && !edge == !copy->edge_ &&
+             (!edge ||
+              (edges_[edge] == copy->edge_ && (edge->left_ == source) == (copy->edge_->left_ == copy)));
+    }
+
+    // The IDs of a type follow each other.
     bool IsNext(const kxElem* copy) {
       const int i = copy->ElType() - kxElPtData;
       if (lastID_[i] == 0) memo.maxIDs[i] = copy->ElID() - 1;
@@ -223,8 +256,8 @@ struct kxEdit::Copy {
       lastID_[i] = copy->ElID();
       return isNext;
     }
-    bool Matches(const kxElem* source, const kxElem* copy) {
-      twins_[source] = copy;
+    // The attributes are those that copies get.
+    bool Match(const kxElem* source, const kxElem* copy) {
       if (!IsNext(copy)) return false;
       int expected = 0;
       for (const kxPtr<kxAtData>& attribute : source->AllAttr()) {
@@ -234,17 +267,6 @@ struct kxEdit::Copy {
         ++expected;
       }
       return copy->AllAttr().Size() == expected;
-    }
-    bool IsTwin(const kxElem* source, const kxElem* copy) const {
-      if (!source || !copy) return source == copy;
-      const auto found = twins_.find(source);
-      return found != twins_.end() && found->second == copy;
-    }
-    bool HalvesMatch(const kxHalf* source, const kxHalf* copy) {
-      return Matches(source, copy) && IsTwin(source->vertex_, copy->vertex_) &&
-             IsTwin(source->edge_, copy->edge_) &&
-             (source->vertex_->half_ == source) == (copy->vertex_->half_ == copy) &&
-             (!source->edge_ || (source->edge_->left_ == source) == (copy->edge_->left_ == copy));
     }
     // Copied handles stand behind all others of their data.
     template <class Handle>
@@ -262,7 +284,7 @@ struct kxEdit::Copy {
       return copy->next_->ElID() > copy->ElID();
     }
 
-    std::unordered_map<const kxElem*, const kxElem*> twins_;
+    Twins edges_{0}, vertices_{0};
     int lastID_[32] = {};
     int newest_[32] = {};  // of the handles found behind a copied one
   };
@@ -433,18 +455,12 @@ kxShell* kxBasic0::CpyShl(kxShell* shell) {
   kxEdit::Draft draft(model);
   kxShell* const copy = draft.Add(new kxShell(model));
   draft.Keep();
-  const auto takeBack = [&] {
-    kxEdit::delShl(copy, kxFalse);
-    for (int i = 0; i < 32; ++i) model->maxIds_[(i + kxElPtData) & 31] = memo.maxIDs[i];
-  };
   try {
     Copy::JoinGroup(copy, shell->group_);
     Copy::Copier(model).Run(shell, copy);
-  } catch (const std::bad_alloc&) {
-    takeBack();
-    kxErrNoMemory().Throw(__FILE__, __LINE__);
   } catch (...) {
-    takeBack();
+    kxEdit::delShl(copy, kxFalse);
+    for (int i = 0; i < 32; ++i) model->maxIds_[(i + kxElPtData) & 31] = memo.maxIDs[i];
     throw;
   }
   if (log) {

@@ -29,7 +29,6 @@ struct kxEdit::Erase {
     OpenHoles(shell);
     while (shell->topEdge_) Edge(shell->topEdge_);
     Vertices(shell);
-    LastVertex(shell, shell->topVertex_);
   }
 
   // A registered handle that nothing carries.
@@ -104,108 +103,72 @@ struct kxEdit::Erase {
     }
   }
 
-  // Makes an inner loop the outer loop of a new face.
-  void Open(kxLoop* hole) {
-    basic_->MrkLp(hole);
-    basic_->Mfkrh(hole);
-  }
-  void OpenAllHoles(kxFace* face) {
-    while (face->top_->next_ != face->top_) {
-      kxLoop* hole = face->top_;
-      if (hole == face->outer_) hole = hole->next_;
-      Open(hole);
-    }
-    kxAssert(face->outer_ == face->top_);
-  }
+  // From here on every face has one loop: each other one becomes a face of its own.
   void OpenHoles(kxShell* shell) {
-    kxArray<kxFace*> faces = kxRing::All(shell->topFace_);
-    for (kxFace* face : faces) {
-      Link(face->top_);
-      OpenAllHoles(face);
+    for (kxFace* face : kxRing::All(shell->topFace_)) {
+      while (Link(face->top_)->next_ != face->top_) {
+        basic_->MrkLp(face->top_ == face->outer_ ? face->top_->next_ : face->top_);
+        basic_->Mfkrh(face->top_);
+      }
+      kxAssert(face->outer_ == face->top_);
     }
   }
 
-  void HeadHalves(kxEdge* edge) {
-    basic_->MrkHfVx(edge->left_);
-    basic_->MrkHfVx(edge->right_);
-  }
-
-  // Kills the head of the edge ring by the one primitive that fits, or opens the hole that is in the way.
+  // Kills an edge by the one operation that fits: with the vertex at its dead end, with the face behind it,
+  // or alone, which takes its loop apart.
   void Edge(kxEdge* edge) {
-    kxLoop* const left = Link(Link(edge->left_)->loop_);
-    kxLoop* const right = Link(Link(edge->right_)->loop_);
-    if (left == right) {
-      if (edge->left_->next_ == edge->right_ || edge->right_->next_ == edge->left_) {
-        if (edge->left_->next_ != edge->right_) basic_->XchgHf(edge);
-        basic_->MrkEd(edge, kxFalse);
-        basic_->MrkVx(edge->right_->vertex_, kxFalse);
-        basic_->MrkHfLp(edge->right_);
-        basic_->MrkHfVx(edge->left_);
-        basic_->Kev(edge->right_);
-      } else {
-        basic_->MrkEd(edge, kxFalse);
-        basic_->MrkHfLp(edge->left_);
-        HeadHalves(edge);
-        basic_->Kemr(edge->left_, edge->right_);
-      }
-    } else if (left->face_ == right->face_) {
-      Open(left->face_->outer_ == left ? right : left);
-      kxAssert(left->face_ != right->face_);
-    } else {
-      if (edge->left_->next_ == edge->left_ && edge->right_->next_ != edge->right_) basic_->XchgHf(edge);
-      JoinFaces(edge);
-    }
-  }
+    kxLoop* const loop = Link(Link(edge->left_)->loop_);
+    const bool isInside = loop == Link(Link(edge->right_)->loop_);
+    const bool isSpike =
+        isInside && (edge->left_->next_ == edge->right_ || edge->right_->next_ == edge->left_);
+    if (isSpike ? edge->left_->next_ != edge->right_ : IsRightLonger(edge, isInside)) basic_->XchgHf(edge);
 
-  void JoinFaces(kxEdge* edge) {
-    kxFace* const kept = edge->left_->loop_->face_;
-    kxLoop* const boundary = edge->right_->loop_;
-    kxFace* const dying = boundary->face_;
-    kxLoop* loop = boundary->prev_;
-    while (loop != boundary) {
-      kxLoop* const before = loop->prev_;
-      if (loop != dying->outer_) {
-        basic_->MrkLp(loop);
-        basic_->RingMv(loop, kept, nullptr);
-      }
-      loop = before;
-    }
-    if (boundary != dying->outer_) Open(boundary);
-    basic_->MrkFc(boundary->face_, kxFalse);
+    kxHalf *const left = edge->left_, *const right = edge->right_;
     basic_->MrkEd(edge, kxFalse);
-    basic_->MrkHfLp(edge->left_);
-    basic_->MrkHfLp(edge->right_);
-    HeadHalves(edge);
-    basic_->Kef(edge->left_, edge->right_);
-  }
-
-  // What is left are lone vertices. Each goes with a shell of its own.
-  void Vertices(kxShell* shell) {
-    Link(shell->topFace_);
-    while (Link(shell->topVertex_)->next_ != shell->topVertex_) {
-      kxVertex* const vertex = shell->topVertex_;
-      kxLoop* const loop = Link(vertex->half_)->loop_;
-      if (loop == loop->face_->outer_) {
-        OpenAllHoles(loop->face_);
-      } else {
-        Open(loop);
-      }
-      kxShell* const top = shell->model_->topShell_;
-      basic_->MrkFc(loop->face_, kxFalse);
-      basic_->MrkVx(vertex, kxFalse);
-      kxShell* const part = basic_->SepShl(loop->face_);
-      basic_->MrkShl(part);
-      basic_->Kvfs(part->topVertex_->half_);
-      basic_->MrkShl(top);
+    if (isSpike) {
+      basic_->MrkVx(right->vertex_, kxFalse);
+      basic_->MrkHfLp(right);
+      basic_->MrkHfVx(left);
+      basic_->Kev(right);
+      return;
+    }
+    basic_->MrkHfLp(left);
+    if (!isInside) {
+      basic_->MrkFc(right->loop_->face_, kxFalse);
+      basic_->MrkHfLp(right);
+    }
+    basic_->MrkHfVx(left);
+    basic_->MrkHfVx(right);
+    if (isInside) {
+      basic_->Kemr(left, right);
+      basic_->Mfkrh(loop->face_->top_);
+    } else {
+      basic_->Kef(left, right);
     }
   }
-  void LastVertex(kxShell* shell, kxVertex* vertex) {
-    kxAssert(shell->topFace_->next_ == shell->topFace_ && !shell->topEdge_);
-    kxShell* top = shell->model_->topShell_;
-    if (top == shell) top = shell->next_ == shell ? nullptr : shell->next_;
+
+  // The halves behind the right one change to another loop, one by one; so they should be the fewer.
+  static bool IsRightLonger(const kxEdge* edge, bool isInside) {
+    const kxHalf *const left = edge->left_, *const right = edge->right_;
+    const kxHalf *const leftEnd = isInside ? right : left, *const rightEnd = isInside ? left : right;
+    const kxHalf *a = left->next_, *b = right->next_;
+    for (; a != leftEnd && b != rightEnd; a = a->next_) b = b->next_;
+    return b != rightEnd;
+  }
+
+  // What is left are faces of a lone vertex. All but the last go with a shell of their own.
+  void Vertices(kxShell* shell) {
+    kxVertex* const& vertex = shell->topVertex_;
+    while (Link(vertex)->next_ != vertex) {
+      kxFace* const face = Link(vertex->half_)->loop_->face_;
+      basic_->MrkFc(face, kxFalse);
+      basic_->Kvfs(basic_->SepShl(face)->topVertex_->half_);
+    }
+    kxShell* const top = shell->model_->topShell_;
+    kxShell* const next = top != shell ? top : shell->next_;
     basic_->MrkShl(shell);
     basic_->Kvfs(vertex->half_);
-    if (top) basic_->MrkShl(top);
+    if (next != shell) basic_->MrkShl(next);
   }
 
   kxBasic0* basic_;
