@@ -55,14 +55,6 @@ struct kxEdit::Erase {
   void Kill(kxCurve* curve) { basic_->Kcv(curve); }
   void Kill(kxPoint* point) { basic_->Kpt(point); }
 
-  template <class Visit>
-  static void ForHalves(kxLoop* loop, Visit visit) {
-    kxHalf* const first = Link(loop->half_);
-    kxHalf* half = first;
-    do visit(half);
-    while ((half = half->next_) != first);
-  }
-
   void Geometry(kxShell* shell) {
     shell->ClrAttr(kxAtAll, 0);
     if (kxSfSet* const set = shell->ShlSs()) {
@@ -83,7 +75,7 @@ struct kxEdit::Erase {
       }
       for (kxLoop* loop = face->top_; loop; loop = loop->NextLp()) {
         loop->ClrAttr(kxAtAll, 0);
-        ForHalves(loop, [](kxHalf* half) { half->ClrAttr(kxAtAll, 0); });
+        kxRing::ForEach(Link(loop->half_), [](kxHalf* half) { half->ClrAttr(kxAtAll, 0); });
       }
     }
     for (kxVertex* vertex = shell->topVertex_; vertex; vertex = vertex->NextVx()) {

@@ -31,23 +31,12 @@ struct kxEdit::Shell {
         visit(handle);
       }
     };
-    ForRing(shell->topFace_, [&](kxFace* face) {
+    kxRing::ForEach(shell->topFace_, [&](kxFace* face) {
       if (face->surface_) check(face->surface_);
     });
-    ForRing(shell->topEdge_, [&](kxEdge* edge) { check(edge->curve_); });
-    ForRing(shell->topVertex_, [&](kxVertex* vertex) { check(vertex->point_); });
+    kxRing::ForEach(shell->topEdge_, [&](kxEdge* edge) { check(edge->curve_); });
+    kxRing::ForEach(shell->topVertex_, [&](kxVertex* vertex) { check(vertex->point_); });
   }
-  template <class T, class Visit>
-  static void ForRing(T* head, Visit visit) {
-    if (!head) return;
-    T* member = head;
-    do {
-      T* const next = member->next_;
-      visit(member);
-      member = next;
-    } while (member != head);
-  }
-
   // The work marks of a shell's elements, handles and data while it lives.
   class Marks {
    public:
@@ -72,7 +61,7 @@ struct kxEdit::Shell {
     ForHandles(shell, [&](auto* handle) {
       if (!handle->TstWork(mark)) return;  // seen with another handle of its data
       unsigned inside = 0, registered = 0;
-      ForRing(handle, [&](auto* member) {
+      kxRing::ForEach(handle, [&](auto* member) {
         ++registered;
         if (!member->TstWork(mark)) return;
         kxAssert(member->TpElem() != nullptr);
@@ -99,7 +88,7 @@ struct kxEdit::Shell {
     Register(model, copy, id);
     copy->SetGmElem(old->GmElem());
     old->SetGmElem(nullptr);
-    ForRing(handle, [&](Handle* member) { member->data_ = copy; });
+    kxRing::ForEach(handle, [&](Handle* member) { member->data_ = copy; });
   }
 
   // The attributes of a shell's elements as they will be after its transform.
@@ -132,19 +121,19 @@ struct kxEdit::Shell {
       Touch(element);
     };
     prepare(shell);
-    ForRing(shell->topFace_, [&](kxFace* face) {
+    kxRing::ForEach(shell->topFace_, [&](kxFace* face) {
       prepare(face);
       basic->ChgIntplFc(face);
-      ForRing(face->top_, [&](kxLoop* loop) {
+      kxRing::ForEach(face->top_, [&](kxLoop* loop) {
         followers.Add(loop);
-        ForRing(Link(loop->half_), [&](kxHalf* half) { followers.Add(half); });
+        kxRing::ForEach(Link(loop->half_), [&](kxHalf* half) { followers.Add(half); });
       });
     });
-    ForRing(shell->topEdge_, [&](kxEdge* edge) {
+    kxRing::ForEach(shell->topEdge_, [&](kxEdge* edge) {
       prepare(edge);
       basic->ChgIntplEd(edge);
     });
-    ForRing(shell->topVertex_, prepare);
+    kxRing::ForEach(shell->topVertex_, prepare);
 
     const Marks marks(basic, shell);
     try {
@@ -175,16 +164,14 @@ struct kxEdit::Shell {
   // An enlarged curve can miss its vertices by more than the tolerance: its ends are put onto them.
   static bool Enlarges(double factor) { return factor > 1 + kxCurEps().Eps1(); }
   static void SnapEnds(kxShell* shell) {
-    ForRing(shell->topEdge_, [](kxEdge* edge) {
+    kxRing::ForEach(shell->topEdge_, [](kxEdge* edge) {
       kxCurve* const curve = edge->curve_;
       if (!HasOwnData(curve)) return;
       kxAssert(curve->data_->CvType() != kxCvIsLine);
-      const kxPoint* const left = edge->left_->vertex_->point_;
-      const kxPoint* const right = edge->right_->vertex_->point_;
-      if (!HasOwnData(left) || !HasOwnData(right)) return;
-      const bool isReversed = curve->TstDir() != 0;
-      curve->data_->AdjPnt(kxPrmStart, (isReversed ? right : left)->PosPrm(), kxCntPosition, kxTrue);
-      curve->data_->AdjPnt(kxPrmEnd, (isReversed ? left : right)->PosPrm(), kxCntPosition, kxTrue);
+      const kxVector& left = edge->left_->vertex_->point_->PosPrm();
+      const kxVector& right = edge->right_->vertex_->point_->PosPrm();
+      curve->data_->AdjPnt(kxPrmStart, curve->TstDir() ? right : left, kxCntPosition, kxTrue);
+      curve->data_->AdjPnt(kxPrmEnd, curve->TstDir() ? left : right, kxCntPosition, kxTrue);
     });
   }
 };
@@ -245,25 +232,26 @@ void kxBasic0::NegShl(kxShell* shell) {
   kxAssert(shell && shell->model_);
   kxHistory* const log = kxEdit::Log(shell->model_);
   kxEdit::Touch(shell);
-  Shell::ForRing(shell->topFace_, [&](kxFace* face) {
+  kxRing::ForEach(shell->topFace_, [&](kxFace* face) {
     ChgIntplFc(face);
     kxEdit::Touch(face);
     if (Shell::HasOwnData(face->surface_)) face->surface_->TglNorm();
-    Shell::ForRing(face->top_, [](kxLoop* loop) {
+    kxRing::ForEach(face->top_, [](kxLoop* loop) {
       kxHalf* const first = kxEdit::Link(loop->half_);
       kxVertex* const start = first->vertex_;
       for (kxHalf* half = first; half != first->prev_; half = half->next_)
         half->vertex_ = half->next_->vertex_;
       first->prev_->vertex_ = start;
-      Shell::ForRing(first, [](kxHalf* half) { std::swap(half->next_, half->prev_); });
+      // Each half leads this walk on to the one that was before it.
+      kxRing::ForEach(first, [](kxHalf* half) { std::swap(half->next_, half->prev_); });
     });
   });
-  Shell::ForRing(shell->topVertex_, [](kxVertex* vertex) {
+  kxRing::ForEach(shell->topVertex_, [](kxVertex* vertex) {
     kxEdit::Touch(vertex);
     kxAssert(vertex->half_ != nullptr);
     if (vertex->half_->edge_) vertex->half_ = vertex->half_->MateHf();
   });
-  Shell::ForRing(shell->topEdge_, [&](kxEdge* edge) {
+  kxRing::ForEach(shell->topEdge_, [&](kxEdge* edge) {
     ChgIntplEd(edge);
     kxEdit::Touch(edge);
     if (Shell::HasOwnData(edge->curve_)) edge->curve_->TglDir();
