@@ -29,7 +29,7 @@ T* kxGroup::First(const kxGrpHash* set, int direction) {
 }
 template <class T>
 T* kxGroup::Neighbour(const kxGrpHash* set, const T* member, int direction) {
-  int pos;
+  int pos = 0;
   kxAssert(set && member && set->Search(member->ElID(), &pos) == member);
   return static_cast<T*>(set->After(pos, direction, nullptr));
 }

@@ -1,8 +1,9 @@
 // Loads a module, runs it and unloads it, several times. Nothing may stay behind: no library, no open file.
+// The program itself uses the C++ library, which is never unloaded and would hold the kernel if that brought it.
 #include <dlfcn.h>
 #include <unistd.h>
 
-#include <cstdio>
+#include <iostream>
 
 namespace {
 
@@ -13,7 +14,7 @@ int LowestFreeFile() {
 }
 
 int Fail(const char* what) {
-  std::fprintf(stderr, "%s\n", what);
+  std::cerr << what << "\n";
   return 1;
 }
 

@@ -262,7 +262,7 @@ TEST_F(FaceSurfaceTest, ExactShapesOfAModel) {
 }
 
 TEST_F(FaceSurfaceTest, Boxes) {
-  const kxVector middle(2, 2, 1), corner(4, 4, 0), bulge(2, 0, -0.5);
+  const kxVector middle(2, 2, 1), bulge(2, 0, -0.5);
   for (kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd()) {
     const kxVector p = edge->EdCv()->StrPnt(), q = edge->EdCv()->EndPnt();
     if (p.Y() == 0 && q.Y() == 0) ByHand::Bend(edge, kxCurve(new test::Cubic({p, p - z, q - z, q}), 1e-5));

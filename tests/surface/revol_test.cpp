@@ -138,7 +138,7 @@ TEST(Revolution, EvaluatesAsTheClosedFormula) {
     const kxPtr<kxSfRevol> revol = Gen(c.record);
     for (double u : steps) {
       for (double v : steps) {
-        kxVector r[10], e[10], none;
+        kxVector r[10], e[10];
         const auto evaluate = [&](const auto& s, kxVector* p) {
           s.PosDrv(u, v, &p[0], &p[1], &p[2], &p[3], &p[4], &p[5], &p[6], &p[7], &p[8], &p[9]);
         };
