@@ -289,26 +289,44 @@ class Drive {
   std::vector<std::unique_ptr<Solid>> solids_;
 };
 
-class KernelTest : public WorldTest {
- protected:
-  static void Run(int steps, bool withFailures) {
-    static int runs = 0;  // with --gtest_repeat, each run has its own seed
-    const unsigned seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed) + ++runs);
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    Drive drive(seed, withFailures);
-    for (int step = 0; step < steps && !HasFailure(); ++step) {
-      SCOPED_TRACE("step " + std::to_string(step));
-      drive.Step();
-    }
-    for (const auto& [name, count] : drive.edit_.done) RecordProperty(name, count);
+// Each run has its own seed, also with --gtest_repeat.
+void DriveKernel(int steps, bool withFailures) {
+  static int runs = 0;
+  const unsigned seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed) + ++runs);
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  Drive drive(seed, withFailures);
+  for (int step = 0; step < steps && !testing::Test::HasFailure(); ++step) {
+    SCOPED_TRACE("step " + std::to_string(step));
+    drive.Step();
   }
-};
+  for (const auto& [name, count] : drive.edit_.done) testing::Test::RecordProperty(name, count);
+}
 
-TEST_F(KernelTest, GivesBackEveryStateOfEveryModel) { Run(2000, false); }
+class KernelTest : public WorldTest {};
+
+TEST_F(KernelTest, GivesBackEveryStateOfEveryModel) { DriveKernel(2000, false); }
 
 TEST_F(KernelTest, SurvivesAHeapThatFailsNowAndThen) {
   kxMemory::SetHeap(&FailingHeap::Shared());
-  Run(2000, true);
+  DriveKernel(2000, true);
+  kxMemory::SetHeap(nullptr);
+}
+
+// Worlds end with all that is in them: open operations, marks, undone steps, loose geometry.
+TEST(Kernel, StartsAndEndsAgainAndAgain) {
+  FailingHeap& heap = FailingHeap::Shared();
+  kxMemory::SetHeap(&heap);
+  std::ostream* const trace = NIMPGXOutput::Redirect(nullptr);
+  const int before = heap.Blocks();
+  for (int round = 0; round < 6; ++round) {
+    ASSERT_EQ(kxWorld::NewWld(nullptr), kxStatOk);
+    ASSERT_EQ(kx_World->InitWld(new kxGeom1, new kxTopo1), kxStatOk);
+    DriveKernel(100, round % 2);
+    EXPECT_EQ(kx_World->TermWld(), kxStatOk);
+    EXPECT_EQ(kxWorld::DelWld(), kxStatOk);
+    EXPECT_EQ(heap.Blocks(), before);
+  }
+  NIMPGXOutput::Redirect(trace);
   kxMemory::SetHeap(nullptr);
 }
 

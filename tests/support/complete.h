@@ -8,6 +8,7 @@
 #include "curve/kxCurve.h"
 #include "curve/kxPoint.h"
 #include "element/kxWorld.h"
+#include "support/failing_heap.h"
 #include "surface/kxSurface.h"
 
 template <class T, class Carrier>
@@ -19,6 +20,7 @@ void GiveGeometry(std::unique_ptr<T> handle, void (kxBasic::*make)(T*, kxModel*)
 }
 
 inline void Complete(const kxShell* shell) {
+  const CalmHeap calm;
   for (kxVertex* v = shell->TopVx(); v; v = v->NextVx()) {
     if (v->VxPt()) continue;
     const int id = v->ElID();
