@@ -45,10 +45,10 @@ bool kxHistory::Ready() {
 }
 
 void kxHistory::Remember(const kxOpMemo& memo) {
-  const kxOpList* const log = Log();
-  if (!log) return;
-  kxAssert(log->Size() > 0);
-  kxOpData* const record = (*log)[log->Size() - 1];
+  if (HstStat() == kxHstLocked) return;
+  const kxOpList& log = current_->records_;
+  kxAssert(HstStat() == kxHstOpen && log.Size() > 0);
+  kxOpData* const record = log[log.Size() - 1];
   kxAssert(kxOpHasMemo(record->OpType(kxFalse)));
   static_cast<kxOpMemoData*>(record)->SetMemo(memo);
 }

@@ -83,7 +83,8 @@ TEST_F(LoggerTest, LogsWithoutMemoryOnceItIsReady) {
     const auto log = [&] {
       ready = false;
       ready = history->Ready();
-      history->HKef(1, 2, 3, 4, 5, 6, 7);
+      history->HMrgShl(1, 2, 3);
+      history->Remember(kxOpMemo());
     };
     FailEachAllocation(log, [&] { EXPECT_FALSE(ready); });
     ASSERT_EQ(Logger::Records(history).Size(), i + 1);

@@ -307,9 +307,9 @@ class KernelTest : public WorldTest {};
 TEST_F(KernelTest, GivesBackEveryStateOfEveryModel) { DriveKernel(2000, false); }
 
 TEST_F(KernelTest, SurvivesAHeapThatFailsNowAndThen) {
-  kxMemory::SetHeap(&FailingHeap::Shared());
+  const int failures = FailingHeap::Shared().Failures();
   DriveKernel(2000, true);
-  kxMemory::SetHeap(nullptr);
+  EXPECT_GT(FailingHeap::Shared().Failures(), failures + 200);
 }
 
 // Worlds end with all that is in them: open operations, marks, undone steps, loose geometry.

@@ -11,11 +11,11 @@
 #include "foundation/kxMemory.h"
 #include "platform/trace.h"
 
-// Knows its live blocks. The buffers of most arrays come from the global allocator, not from here; their
-// counters do.
+// Knows its live blocks.
 class FailingHeap final : public platform::Heap {
  public:
-  // One that outlives every block.
+  // One that outlives every block. It also refuses what the kernel asks of the process's allocator, such as
+  // the buffers of most arrays.
   static FailingHeap& Shared() {
     static FailingHeap& heap = *new FailingHeap;
     return heap;
@@ -27,8 +27,13 @@ class FailingHeap final : public platform::Heap {
   int Failures() const noexcept { return failures_; }
   int Blocks() const noexcept { return static_cast<int>(sizes_.size()); }
 
+  bool Refuses() noexcept {
+    if (calm_ || !left_ || --left_) return false;
+    ++failures_;
+    return true;
+  }
   void* Allocate(std::size_t size) noexcept override {
-    if (!calm_ && left_ && --left_ == 0) return ++failures_, nullptr;
+    if (Refuses()) return nullptr;
     void* block = ::operator new(size);
     sizes_[Key(block)] = size ? size : 1;
     return block;
