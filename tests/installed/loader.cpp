@@ -1,5 +1,5 @@
 // Loads a module, runs it and unloads it, several times. Nothing may stay behind: no library, no open file.
-// The program itself uses the C++ library, which is never unloaded and would hold the kernel if that brought it.
+// The program itself uses the C++ library, which is never unloaded and would hold a kernel that brought it.
 #include <dlfcn.h>
 #include <unistd.h>
 
