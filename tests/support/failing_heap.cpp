@@ -48,6 +48,11 @@ void* NeedBlock(void* block) {
 
 }  // namespace
 
+FailingHeap& FailingHeap::Shared() {
+  static FailingHeap& heap = *new FailingHeap;
+  return heap;
+}
+
 // Not inlined, so that the return address is that of the caller.
 #define ALLOCATOR [[gnu::noinline]] void
 #define CALLER __builtin_return_address(0)

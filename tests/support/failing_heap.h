@@ -16,10 +16,7 @@ class FailingHeap final : public platform::Heap {
  public:
   // One that outlives every block. It also refuses what the kernel asks of the process's allocator, such as
   // the buffers of most arrays.
-  static FailingHeap& Shared() {
-    static FailingHeap& heap = *new FailingHeap;
-    return heap;
-  }
+  static FailingHeap& Shared();
 
   // The n-th allocation from now on, counted from 1; 0: none. Returns whether the former one is still to
   // come.
