@@ -96,6 +96,7 @@ int main() try {
   kx_World->TermWld();
   kxWorld::DelWld();
 } catch (const NIMError& error) {
-  std::fprintf(stderr, "%s at %s:%d\n", error.GetMsgId(), error.GetSourceFileName(), error.GetSourceLineNumber());
+  std::fprintf(stderr, "%s at %s:%d\n", error.GetMsgId(), error.GetSourceFileName(),
+               error.GetSourceLineNumber());
   return 1;
 }

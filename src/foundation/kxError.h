@@ -3,8 +3,8 @@
 //
 //   if (!curve.CvData()) kxErrInvCurve().Throw(__FILE__, __LINE__);
 //
-// kxAssert(condition) raises kxErrAssert() with the caller's place; it is evaluated in every build. kxCheck(condition)
-// raises kxErrDestroyed() in the same way: it is for the IsValid operations.
+// kxAssert(condition) raises kxErrAssert() with the caller's place; it is evaluated in every build.
+// kxCheck(condition) raises kxErrDestroyed() in the same way: it is for the IsValid operations.
 #pragma once
 
 #include <exception>

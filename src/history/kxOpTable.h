@@ -11,8 +11,8 @@
 // PAIR gives two operations that take each other back with the same fields, in the order (first, second).
 // The order of the rows fixes where a keyword is found.
 
-#define PAIR(First, Second, code, firstMerges, secondMerges, ...)                            \
-  KX_OPERATION(First, code, Second(KX_NAMES(__VA_ARGS__)), firstMerges, __VA_ARGS__)         \
+#define PAIR(First, Second, code, firstMerges, secondMerges, ...)                    \
+  KX_OPERATION(First, code, Second(KX_NAMES(__VA_ARGS__)), firstMerges, __VA_ARGS__) \
   KX_OPERATION(Second, code ^ 0x300, First(KX_NAMES(__VA_ARGS__)), secondMerges, __VA_ARGS__)
 
 // clang-format off

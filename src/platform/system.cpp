@@ -6,7 +6,8 @@
 
 const char* NIMGetEnv(const char* name) noexcept { return secure_getenv(name); }
 
-void NIMFatalError(const char* text, const void*, const void*, const void*, const char* file, int line) noexcept {
+void NIMFatalError(const char* text, const void*, const void*, const void*, const char* file,
+                   int line) noexcept {
   std::fprintf(stderr, "%s %s:%d\n", text, file, line);
   std::abort();
 }

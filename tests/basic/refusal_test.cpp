@@ -40,7 +40,9 @@ void Groups(Scene& s) {  // group 2 with child 1 and shell 1, and group 3
   s.Dot(), s->GenGrp(s.model), s->GenGrp(s.model), s->GenGrp(s.model);
   s->AddGrp(s.G(2), s.G(1), nullptr), s->AddShl(s.G(2), s.S(1), nullptr);
 }
-void Parts(Scene& s) { s.Lamina(), s.Dot(), s->MrgShl(s.S(1), s.F(3)); }  // the newest is face 3 with vertex 3
+void Parts(Scene& s) {
+  s.Lamina(), s.Dot(), s->MrgShl(s.S(1), s.F(3));
+}  // the newest is face 3 with vertex 3
 void Copy(Scene& s) { s.Leaf(), s->CpyShl(s.S(1)); }
 kxMatrix Flat() {
   kxMatrix m;
