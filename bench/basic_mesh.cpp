@@ -1,6 +1,5 @@
 // Shells from triangle meshes: made, copied, erased, and their erasure undone.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <ctime>
 #include <vector>
@@ -12,6 +11,7 @@
 #include "euler/kxGrpOp.h"
 #include "history/kxHistory.h"
 #include "host/kxGeom1.h"
+#include "memory.h"
 #include "mesh/kxPolygon.h"
 #include "surface/kxSfSet.h"
 
@@ -39,19 +39,6 @@ kxPolygon Torus(int triangles) {
     for (int index : {i, right, across, -1, i, across, up, -1}) mesh.GetIdx(at++) = index;
   }
   return mesh;
-}
-
-std::size_t BytesInUse() {
-  const struct mallinfo2 info = mallinfo2();
-  return info.uordblks + info.hblkhd;
-}
-
-// Touches the memory that a benchmark will use and keeps it in the process: fresh pages would cost more than
-// everything else.
-void WarmMemory(std::size_t size) {
-  mallopt(M_MMAP_MAX, 0);
-  mallopt(M_TRIM_THRESHOLD, -1);
-  std::vector<char>(size, 1);
 }
 
 void MeshShell(benchmark::State& state) {
