@@ -77,6 +77,10 @@ struct kxEdit::Model {
     handle->SetID(0);
     delete handle;
   }
+  template <class Handle>
+  static void SetLooseTol(Handle* handle, double tol) {
+    if (handle->data_ && !handle->IsCarried()) handle->tol_ = tol;
+  }
   static void DropGroup(kxGroup* group) {
     kxAssert(!group->transient_);
     delete std::exchange(group->childToParent_, nullptr);
@@ -323,6 +327,10 @@ double kxBasic0::ChgTol(kxModel* model, double tol) {
     kxEdit::Touch(vertex->shell_);
     point->tol_ = tol;
   }
+  model->hash_->ForEach([tol](const auto& slot) {
+    if (slot.type == kxElPoint) Model::SetLooseTol(static_cast<kxPoint*>(slot.element), tol);
+    if (slot.type == kxElCurve) Model::SetLooseTol(static_cast<kxCurve*>(slot.element), tol);
+  });
   model->tolerance_ = tol;
   if (model == kx_World->CurMdl()) kx_Eps->SetEpsMdl(tol);
   return former;

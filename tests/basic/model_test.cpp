@@ -236,6 +236,11 @@ TEST_F(ModelTest, AModelGoesWithItsHistoryInAnyState) {
 
 TEST_F(ModelTest, ATolerancePassesToCurvesAndPoints) {
   Fill(s);
+  s.MakeNoPt(), s.MakeNoCv();  // that no shell carries, as are the next two
+  s.Make(&kxBasic::Mpt, new kxPoint(new kxPtData(1, 2, 3), 0.0));
+  s.Make(&kxBasic::Mcv, new kxCurve(new Arc, 0.0));
+  const kxPoint* const loosePoint = s.Pt(s.model->MaxPtID());
+  const kxCurve* const looseCurve = s.Cv(s.model->MaxCvID());
   const int changed = kx_World->RsvWork(kxTrue);
   const std::string before = Dump(s.model);
   const double former = s.model->MdlTol();
@@ -246,6 +251,8 @@ TEST_F(ModelTest, ATolerancePassesToCurvesAndPoints) {
 
   EXPECT_EQ(basic->ChgTol(s.model, 0.01), former);
   EXPECT_EQ(s.model->MdlTol(), 0.01);
+  EXPECT_EQ(loosePoint->PtTol(), 0.01);
+  EXPECT_EQ(looseCurve->CvTol(), 0.01);
   EXPECT_EQ(kx_Eps->EpsMdl(), 0.01);
   for (const kxPoint* point = s.model->Top3Pt(); point; point = point->MdlNext())
     EXPECT_EQ(point->PtTol(), 0.01);

@@ -7,13 +7,19 @@
 #include <string>
 #include <vector>
 
+#include "basic/kxBasic.h"
+#include "curve/kxCurve.h"
 #include "euler/kxEuler.h"
 #include "history/kxHistory.h"
 #include "history/kxHstOp.h"
+#include "mesh/kxPolygon.h"
+#include "mesh/kxPolyln.h"
+#include "support/access.h"
 #include "support/dump.h"
 #include "support/failing_heap.h"
 #include "support/random_edit.h"
 #include "support/world.h"
+#include "surface/kxSurface.h"
 
 namespace {
 
@@ -27,6 +33,9 @@ std::string Text(const NIMError& e) {
   return std::string(e.GetMsgId()) + " " + e.GetSourceFileName() + ":" +
          std::to_string(e.GetSourceLineNumber());
 }
+
+// Models in this mode keep the curves and surfaces that are built on demand until their shape changes.
+constexpr kxWldMode keepBuilt{3};
 
 struct Marked {
   int number;
@@ -68,7 +77,11 @@ class Drive {
     op_ = kx_World->HstOp();
     kx_World->MdlOp()->ChgMdl(current);
     const std::size_t count = solids_.size();
-    solid.Stat() == kxHstOpen ? Continue(solid) : Start(solid);
+    if (Below(8) == 0) {
+      Draw(solid);
+    } else {
+      solid.Stat() == kxHstOpen ? Continue(solid) : Start(solid);
+    }
     if (solids_.size() >= count) {
       EXPECT_EQ(kx_World->CurMdl(), current);
     }
@@ -80,12 +93,15 @@ class Drive {
  private:
   int Below(int n) { return edit_.Below(n); }
 
+  // Of operations of every size, some will fail.
+  void FailSoon() { FailingHeap::Shared().FailAt(1 + Below(1 << Below(12))); }
+
   // False when memory ran out.
   template <class Call>
   bool Try(Call call) {
     FailingHeap& heap = FailingHeap::Shared();
     const int failures = heap.Failures();
-    if (withFailures_ && Below(4) == 0) heap.FailAt(1 + Below(Below(2) ? 20 : 2000));
+    if (withFailures_ && Below(3) == 0) FailSoon();
     bool hasMemory = true;
     try {
       call();
@@ -113,10 +129,36 @@ class Drive {
     for (const auto& solid : solids_) ASSERT_EQ(Dump(solid->model), solid->now);
   }
 
+  // Draws a model. The curves and surfaces that are built for it go again, unless the model keeps them.
+  void Draw(Solid& solid) {
+    const auto ignore = [](auto call) {
+      try {
+        call();
+      } catch (const NIMError&) {  // not all is there to be measured
+      }
+    };
+    Try([&] {
+      for (const kxShell* shell : solid.model->AllShl()) {
+        ignore([&] { shell->BndBox(kxBoxWhole); });
+        for (const kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd())
+          if (edge->EdCv()) edge->EdCv()->Polyline(kxTsFull, 8, 0.1, 0);
+        for (const kxFace* face = shell->TopFc(); face; face = face->NextFc())
+          if (face->FcSf()) face->FcSf()->Polygon(kxTrue, kxTriAny, kxExtNone, kxTsFull, 8, 0.1, 0);
+      }
+    });
+    if (solid.model->GetMode(keepBuilt)) return;
+    for (kxCurve* curve = solid.model->Top3Cv(); curve; curve = curve->MdlNext())
+      EXPECT_FALSE(curve->TstAuto() && kxTestAccess::Data(curve));
+    for (kxSurface* surface = solid.model->Top3Sf(); surface; surface = surface->MdlNext())
+      EXPECT_FALSE(surface->TstAuto() && kxTestAccess::Data(surface));
+  }
+
   void Generate() {
     kxModel* model = nullptr;
     const kxMdlType type = Below(3) ? kxMdlHistory : kxMdlPlain;
-    if (Try([&] { model = kx_World->MdlOp()->GenMdl(kx_World, type); })) Add(model, Below(2) != 0);
+    if (!Try([&] { model = kx_World->MdlOp()->GenMdl(kx_World, type); })) return;
+    if (Below(3) == 0) model->SetMode(keepBuilt, kxTrue);
+    Add(model, Below(2) != 0);
   }
   void Add(kxModel* model, bool plain) { solids_.push_back(std::make_unique<Solid>(model, plain)); }
 
@@ -141,7 +183,7 @@ class Drive {
     kxModel* const former = kx_World->MdlOp()->ChgMdl(solid.model);
     edit_.plainAttributes = solid.plain;
     for (int i = Below(20); i > 0 && !testing::Test::HasFailure(); --i) {
-      if (withFailures_ && Below(4) == 0) FailingHeap::Shared().FailAt(1 + Below(Below(2) ? 20 : 200));
+      if (withFailures_ && Below(3) == 0) FailSoon();
       edit_();
       FailingHeap::Shared().FailAt(0);
     }
@@ -161,7 +203,7 @@ class Drive {
         if (solids_.size() < 5) Copy(solid);
         return;
       case 2:
-        if (Below(4) == 0) ChangeKind(solid);
+        if (Below(3) == 0) Change(solid);
         return;
       case 3:
         if (!isLogged || Below(4) != 0) return;
@@ -277,10 +319,37 @@ class Drive {
     if (Try([&] { copy = kx_World->MdlOp()->CpyMdl(solid.model); })) Add(copy, solid.plain);
   }
 
-  // Gives it a history or takes it away.
-  void ChangeKind(Solid& solid) {
+  // Shells that no file can hold are refused.
+  void Number(Solid& solid) {
+    bool isDone = false;
+    Try([&] {
+      try {
+        kx_World->Basic()->NumMdl(solid.model, 0, 0, 0, 0, 0, 0);
+        isDone = true;
+      } catch (const NIMError&) {
+      }
+    });
+    if (!isDone) {
+      EXPECT_EQ(Dump(solid.model), solid.now);
+    }
+  }
+
+  // What can't be undone: the history starts anew.
+  void Change(Solid& solid) {
     kxModel* const model = solid.model;
-    Try([&] { solid.History() ? kx_World->Euler()->ClrHst(model) : kx_World->Euler()->SetHst(model); });
+    kxEuler* const euler = kx_World->Euler();
+    switch (Below(4)) {
+      case 0:
+        if (model->MdlTol() > 0.01) return;
+        Try([&] { euler->ChgTol(model, model->MdlTol() * 3); });
+        break;
+      case 1:
+        if (solid.History()) return;
+        Number(solid);
+        break;
+      default:
+        Try([&] { solid.History() ? euler->ClrHst(model) : euler->SetHst(model); });
+    }
     solid.Restart();
   }
 
@@ -309,7 +378,7 @@ TEST_F(KernelTest, GivesBackEveryStateOfEveryModel) { DriveKernel(2000, false); 
 TEST_F(KernelTest, SurvivesAHeapThatFailsNowAndThen) {
   const int failures = FailingHeap::Shared().Failures();
   DriveKernel(2000, true);
-  EXPECT_GT(FailingHeap::Shared().Failures(), failures + 200);
+  EXPECT_GT(FailingHeap::Shared().Failures(), failures + 100);
 }
 
 // Worlds end with all that is in them: open operations, marks, undone steps, loose geometry.
