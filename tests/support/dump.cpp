@@ -148,7 +148,8 @@ struct kxTestAccess::Dump {
   void Handle(const char* kind, const T* handle) {
     Owned(kind, handle);
     out << " data " << ID(handle->data_) << ':';
-    if (handle->data_ && !handle->TstFlag(T::autoBit)) Record(*handle);  // what is built on demand comes and goes
+    if (handle->data_ && !handle->TstFlag(T::autoBit))
+      Record(*handle);  // what is built on demand comes and goes
   }
   void Sharing(const kxGmData* data) {
     Line("  ", "data", data);
