@@ -12,8 +12,8 @@
 #include "history/kxHistory.h"
 #include "host/kxGeom1.h"
 #include "memory.h"
-#include "mesh/kxPolygon.h"
 #include "surface/kxSfSet.h"
+#include "torus.h"
 
 struct kxTestAccess::Basic {
   static void Open(kxHistory* history) { history->Open(kxFalse, 0); }
@@ -24,22 +24,6 @@ struct kxTestAccess::Basic {
 namespace {
 
 using History = kxTestAccess::Basic;
-
-// A torus of triangles, about as wide as it is long.
-kxPolygon Torus(int triangles) {
-  int columns = 1;
-  while (2 * columns * columns < triangles) ++columns;
-  const int rows = triangles / 2 / columns;
-  kxPolygon mesh;
-  mesh.PntResize(columns * rows).IdxResize(8 * columns * rows);
-  for (int i = 0, at = 0; i < columns * rows; ++i) {
-    mesh.GetPnt(i) = kxVector(i % columns, i / columns, 0);
-    const int right = i / columns * columns + (i + 1) % columns;
-    const int up = (i + columns) % (columns * rows), across = (right + columns) % (columns * rows);
-    for (int index : {i, right, across, -1, i, across, up, -1}) mesh.GetIdx(at++) = index;
-  }
-  return mesh;
-}
 
 void MeshShell(benchmark::State& state) {
   WarmMemory(2000 * state.range(0));

@@ -11,8 +11,8 @@
 #include "euler/kxGrpOp.h"
 #include "host/kxGeom1.h"
 #include "memory.h"
-#include "mesh/kxPolygon.h"
 #include "surface/kxSfSet.h"
+#include "torus.h"
 
 namespace {
 
@@ -49,22 +49,6 @@ void EmptyModel(benchmark::State& state) {
     kx_World->Basic()->DelMdl(model);
   }
   state.counters["bytes"] = static_cast<double>(bytes);
-}
-
-// A torus of triangles.
-kxPolygon Torus(int triangles) {
-  int columns = 1;
-  while (2 * columns * columns < triangles) ++columns;
-  const int rows = triangles / 2 / columns;
-  kxPolygon mesh;
-  mesh.PntResize(columns * rows).IdxResize(8 * columns * rows);
-  for (int i = 0, at = 0; i < columns * rows; ++i) {
-    mesh.GetPnt(i) = kxVector(i % columns, i / columns, 0);
-    const int right = i / columns * columns + (i + 1) % columns;
-    const int up = (i + columns) % (columns * rows), across = (right + columns) % (columns * rows);
-    for (int index : {i, right, across, -1, i, across, up, -1}) mesh.GetIdx(at++) = index;
-  }
-  return mesh;
 }
 
 struct Solid {

@@ -15,6 +15,7 @@
 #include "support/curves.h"
 #include "support/maths.h"
 #include "support/raised.h"
+#include "support/records.h"
 #include "support/world.h"
 #include "surface/kxSfPlane.h"
 
@@ -188,31 +189,7 @@ TEST_F(CurveTest, RecordsReadBackEqual) {
   ASSERT_TRUE(arc.SetCano(quarter, 6));
   const kxCurve curves[] = {kxCurve(), Line(a, b), kxCurve(new kxCvLine(a, b, kxSpModel), 1e-5).RevDir(),
                             kxCurve().Line(kxVector(0, 1, 0), kxVector(1, 1, 0), nullptr), arc};
-  for (const kxBool asText : {kxFalse, kxTrue}) {
-    for (const kxCurve& curve : curves) {
-      int len = 0, used = 0;
-      const std::unique_ptr<char[]> record(curve.Encode(asText, &len));
-      EXPECT_LE(len, curve.MaxLen(asText));
-      std::string input(record.get(), len);
-      input += asText ? "\n" : "x";
-      kxCurve read;
-      read.Decode(asText, input.data(), len + 1, &used);
-      EXPECT_EQ(used, len);
-      int again = 0;
-      const std::unique_ptr<char[]> copy(read.Encode(asText, &again));
-      EXPECT_EQ(std::string(copy.get(), again), std::string(record.get(), len));
-      EXPECT_EQ(read.CvTol(), curve.CvTol());
-      EXPECT_EQ(read.IsCano(nullptr, nullptr, 1), curve.IsCano(nullptr, nullptr, 1));
-
-      for (int cut = 0; cut < len; ++cut) {
-        const std::unique_ptr<char[]> part(new char[cut]);
-        std::copy_n(record.get(), cut, part.get());
-        used = -1;
-        read.Decode(asText, part.get(), cut, &used);
-        EXPECT_EQ(used, 0) << cut;
-      }
-    }
-  }
+  for (const kxCurve& curve : curves) ExpectReadsBack(curve);
 
   int len = 0;
   const std::unique_ptr<char[]> text(curves[2].Encode(kxTrue, &len));

@@ -10,6 +10,7 @@
 #include "element/kxAtData.h"
 #include "support/maths.h"
 #include "support/raised.h"
+#include "support/records.h"
 #include "support/surfaces.h"
 #include "support/world.h"
 #include "surface/kxSurface.h"
@@ -88,31 +89,7 @@ TEST_F(SurfaceTest, RecordsReadBackEqual) {
   kxSurface exact = Plane();
   ASSERT_TRUE(exact.SetCano(cylinder, 9));
   const kxSurface surfaces[] = {kxSurface(), kxSurface().RevNorm(), Plane(), Plane().RevNorm(), exact};
-  for (const kxBool asText : {kxFalse, kxTrue}) {
-    for (const kxSurface& surface : surfaces) {
-      int len = 0, used = 0;
-      const std::unique_ptr<char[]> record(surface.Encode(asText, &len));
-      EXPECT_LE(len, surface.MaxLen(asText));
-      std::string input(record.get(), len);
-      input += asText ? "\n" : "x";
-      kxSurface read;
-      read.Decode(asText, input.data(), len + 1, &used);
-      EXPECT_EQ(used, len);
-      int again = 0;
-      const std::unique_ptr<char[]> copy(read.Encode(asText, &again));
-      EXPECT_EQ(std::string(copy.get(), again), std::string(record.get(), len));
-      EXPECT_EQ(read.IsCano(nullptr, nullptr, kxTrue), surface.IsCano(nullptr, nullptr, kxTrue));
-
-      for (int cut = 0; cut < len; ++cut) {
-        const std::unique_ptr<char[]> part(new char[cut]);
-        std::copy_n(record.get(), cut, part.get());
-        used = -1;
-        read.Decode(asText, part.get(), cut, &used);
-        EXPECT_EQ(used, 0) << cut;
-        EXPECT_FALSE(read.IsOne());
-      }
-    }
-  }
+  for (const kxSurface& surface : surfaces) ExpectReadsBack(surface);
 
   int len = 0, used = 0;
   const std::unique_ptr<char[]> text(surfaces[3].Encode(kxTrue, &len));
