@@ -189,7 +189,7 @@ void kxBasic0::ChgIntplFcAdj(kxFace* face, kxBool withNeighbours) {
   kxAssert(face != nullptr);
   ChgIntplFc(face);
   const kxSfSet* const set = withNeighbours ? face->shell_->ShlSs() : nullptr;
-  if (!set || set->SsType() != 1) return;
+  if (!set || set->SsType() != kxSsBezier) return;
   kxEdit::Link(face->top_);
   for (kxLoop* loop = face->top_; loop; loop = loop->NextLp()) {
     Attr::ForHalves(loop, [this](kxHalf* half) {

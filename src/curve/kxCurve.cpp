@@ -8,9 +8,6 @@
 #include "foundation/kxStr.h"
 #include "surface/kxSfData.h"
 
-// Models in this mode keep the lines of their Auto curves until the edges change.
-static constexpr kxWldMode keepLines{2};
-
 // The record, in text with a TAB before it and a newline before each nested one:
 //
 //   curve = "curve  " isAuto:int isReversed:int tolerance:double kind:int [data [circle]]
@@ -203,7 +200,7 @@ void kxCurve::ifreeCurve() const {
 
 void kxCvIntpl::Hold(const kxCurve* curve) {
   curve->intplCurve();
-  if (curve->CvMdl()->GetMode(keepLines)) return;
+  if (curve->CvMdl()->GetMode(kxWldKeepLines)) return;
   kxAssert(!curve->TstCrc());
   curve->CountGuard(1);
   curve_ = curve;

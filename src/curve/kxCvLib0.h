@@ -1,4 +1,4 @@
-// The point and curve libraries of the two levels.
+// The point libraries, and the curve library of level 0.
 #pragma once
 
 #include "curve/kxCvLib.h"
@@ -24,10 +24,4 @@ class kxCvLib0 : public kxCvLib {
   kxCurve Line(const kxVector& p, const kxVector& q, kxSfData* surface) override;
   kxCurve Line(const kxVector& p, const kxVector& q, double tol) override;
   kxCurve Bez3(const kxVector* points, double tol) override;
-};
-
-// Reads curve records too.
-class kxCvLib1 : public kxCvLib0 {
- public:
-  kxCurve Decode(kxBool asText, char* buf, int len, int* used) override;
 };

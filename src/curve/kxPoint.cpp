@@ -11,9 +11,6 @@
 #include "foundation/kxStr.h"
 #include "surface/kxSfData.h"
 
-// Models in this mode refuse the boxes of single points.
-static constexpr kxWldMode noPointBoxes{256};
-
 // The records, in text with a TAB before each and a newline before each nested record or vector:
 //
 //   point = "point  " tolerance:double hasData:int [data]
@@ -166,7 +163,7 @@ kxPoint kxPoint::List(const kxPoint& p, double tol, int n) const {
 kxBox kxPoint::BndBox(int mode) const {
   const kxVertex* vertex = mode > -2 ? PtVx() : nullptr;
   kxAssert(mode <= 0 || (vertex && vertex->VxShl()->IsNoTopo()));
-  kxAssert(!vertex || !PtMdl()->GetMode(noPointBoxes));
+  kxAssert(!vertex || !PtMdl()->GetMode(kxWldNoPointBoxes));
   kxAssert(SpType() != kxSpCurve);
   return Data().BndBox(PtTol());
 }

@@ -1,6 +1,5 @@
 #include "element/kxShell.h"
 
-#include "construct/kxBound.h"
 #include "curve/kxCurve.h"
 #include "curve/kxCvLine.h"
 #include "curve/kxCvSeq.h"
@@ -242,11 +241,6 @@ kxDirStat kxLoop::LpDir() const {
   if (normal.IsZero(eps)) return kxDirNone;
   return outerNormal.IsZero(eps) || normal * outerNormal <= 0 ? kxDirHole : kxDirOuter;
 }
-
-// Without surface construction no boundaries are made, and no surfaces from them.
-kxBound kxLoop::Bound(kxBool, kxExtType) const { return kxBound(); }
-kxArray<kxBound> kxFace::Bound(kxBool, kxExtType) const { return kxArray<kxBound>(); }
-kxSurface kxFace::IntplSf(kxBool, kxBool, kxBool) const { return kxSurface(); }
 
 // What a shell has.
 

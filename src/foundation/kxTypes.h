@@ -45,10 +45,19 @@ enum kxSfType : int {
   kxSfIsNurbs = 4
 };
 
-// What a shell's curve set or surface set takes: 0 only lines or interpolated surfaces, 1 cubic Bezier curves
-// too, 2 every kind.
-enum kxCsType : int { kxCsNone = -1 };
-enum kxSsType : int { kxSsNone = -1 };
+// What a shell's curve set or surface set takes.
+enum kxCsType : int {
+  kxCsNone = -1,
+  kxCsLines = 0,   // straight edges
+  kxCsBezier = 1,  // cubic Bezier curves too
+  kxCsAll = 2,     // every kind of curve
+};
+enum kxSsType : int {
+  kxSsNone = -1,
+  kxSsLines = 0,   // straight edges; every surface is interpolated from its boundary
+  kxSsBezier = 1,  // cubic Bezier curves too
+  kxSsAll = 2,     // every kind of curve, and stored surfaces
+};
 
 // What a bounding box covers: the defining points, the boundary curves, or the geometry itself.
 enum kxBoxType : int { kxBoxPoints = 0, kxBoxCurves = 1, kxBoxWhole = 2 };
@@ -67,7 +76,10 @@ enum kxGrpType : int {};
 
 // Bits of the mode words of the world and its models.
 enum kxWldMode : int {
-  kxWldKeepNormal = 0x80,  // faces keep the normal of their outer loop
+  kxWldKeepSurfaces = 1,      // a surface that was interpolated on demand stays with its face
+  kxWldKeepLines = 2,         // a line that was built on demand stays with its edge
+  kxWldKeepNormal = 0x80,     // faces keep the normal of their outer loop
+  kxWldNoPointBoxes = 0x100,  // the point of a vertex refuses to give its box
 };
 
 // How two things meet. For a point and a plane: 0 above, 1 on, 2 below; for a point and a segment: 0 off, 1

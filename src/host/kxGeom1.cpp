@@ -3,16 +3,16 @@
 #include "basic/kxBasic1.h"
 #include "curve/kxCross0.h"
 #include "curve/kxCvData.h"
-#include "curve/kxCvLib0.h"
 #include "element/kxAtData.h"
 #include "element/kxAtNames.h"
 #include "element/kxWorld.h"
 #include "euler/kxEuler0.h"
 #include "euler/kxGrpOp.h"
-#include "history/kxHstOp.h"
+#include "euler/kxHstOp0.h"
+#include "host/kxCvLib1.h"
+#include "host/kxSfLib1.h"
 #include "sets/kxCsOp.h"
 #include "surface/kxSfData.h"
-#include "surface/kxSfLib0.h"
 
 kxStat kxGeom0::RegAttr(kxWorld* world) {
   kxAssert(world != nullptr);

@@ -1,7 +1,7 @@
 #include "surface/kxSfLib.h"
 
-#include "construct/kxBound.h"
 #include "mesh/kxPolygon.h"
+#include "surface/kxBound.h"
 #include "surface/kxSurface.h"
 
 kxSurface kxSfLib::Compo(int, int, const double*, const double*, const kxVector*, double) { kxNoModule(); }

@@ -1,4 +1,4 @@
-// The surface libraries of the two levels.
+// The surface library of level 0.
 #pragma once
 
 #include "surface/kxSfLib.h"
@@ -14,10 +14,4 @@ class kxSfLib0 : public kxSfLib {
   kxArray<kxSurface> NGreg3(const kxArray<kxBound>& bounds, kxIpType type) override;
   kxArray<kxSurface> NGreg3(const kxBound& bound, kxIpType type, kxBool flag) override;
   kxSurface IntplSf(const kxArray<kxBound>& bounds, int type, int interpolate, int forcePlane) override;
-};
-
-// Reads surface records too.
-class kxSfLib1 : public kxSfLib0 {
- public:
-  kxSurface Decode(kxBool asText, const char* buf, int len, int* used) override;
 };

@@ -8,9 +8,6 @@
 #include "platform/trace.h"
 #include "surface/kxSfLib.h"
 
-// Models in this mode keep the data of their Auto surfaces until the faces change.
-static constexpr kxWldMode keepSurfaces{1};
-
 kxSurface::kxSurface(kxSfData* data) : kxGmHandle(kxElSurface) { data_ = data; }
 
 kxSurface::kxSurface(const kxSurface& source) : kxGmHandle(kxElSurface) {
@@ -187,7 +184,7 @@ void kxSurface::ifreeSurf() const {
 
 void kxSfIntpl::Hold(const kxSurface* surface, kxBool tolerate) {
   surface->intplSurf(tolerate);
-  if (!surface->data_ || surface->SfMdl()->GetMode(keepSurfaces)) return;
+  if (!surface->data_ || surface->SfMdl()->GetMode(kxWldKeepSurfaces)) return;
   surface->CountGuard(1);
   surface_ = surface;
 }

@@ -128,7 +128,7 @@ TEST_F(MarksTest, ChangesDropWhatWasBuiltOnDemand) {
 
   // The neighbours of a face take part when the surfaces are smooth across the edges.
   EXPECT_EQ(dropped([&] { s->ChgIntplFcAdj(s.F(1), kxTrue); }), " F1*");
-  s->Tss(s.S(1), s->Mss(s.model)), s->Ttyss(s.Ss(1), kxSsType{1});
+  s->Tss(s.S(1), s->Mss(s.model)), s->Ttyss(s.Ss(1), kxSsBezier);
   EXPECT_EQ(dropped([&] { s->ChgIntplFcAdj(s.F(1), kxTrue); }), " F1* F2*");
   EXPECT_EQ(dropped([&] { s->ChgIntplFcAdj(s.F(1), kxFalse); }), " F1*");
 

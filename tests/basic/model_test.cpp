@@ -52,11 +52,11 @@ void Fill(const Scene& s) {
     point = shell->TopVx()->VxPt();
     curve = shell->TopEd()->EdCv();
     if (i == 0) {
-      basic->Tcs(shell, basic->Mcs(s.model)), basic->Ttycs(shell->ShlCs(), kxCsType{1});
+      basic->Tcs(shell, basic->Mcs(s.model)), basic->Ttycs(shell->ShlCs(), kxCsBezier);
     } else {
       Cover(s, shell->TopFc(), surface), Cover(s, shell->EndFc(), nullptr, false);
       surface = shell->TopFc()->FcSf();
-      basic->Tss(shell, basic->Mss(s.model)), basic->Ttyss(shell->ShlSs(), kxSsType{2});
+      basic->Tss(shell, basic->Mss(s.model)), basic->Ttyss(shell->ShlSs(), kxSsAll);
     }
     Note(shell), Note(shell->EndFc()), Note(shell->TopFc()->OutLp()), Note(h), Note(shell->EndEd());
     Note(shell->TopVx());

@@ -104,10 +104,10 @@ const Pair pairs[] = {
     {"MCS    KCS    ", none, [](auto& s) { s->Mcs(s.model); }, [](auto& s) { s->Kcs(s.Cs(1)); }},
     {"TSS    DSS    ", [](auto& s) { s.Dot(), s->Mss(s.model); }, [](auto& s) { s->Tss(s.S(1), s.Ss(1)); }, [](auto& s) { EXPECT_EQ(s->Dss(s.Ss(1)), s.S(1)); }},
     {"TCS    DCS    ", [](auto& s) { s.Dot(), s->Mcs(s.model); }, [](auto& s) { s->Tcs(s.S(1), s.Cs(1)); }, [](auto& s) { EXPECT_EQ(s->Dcs(s.Cs(1)), s.S(1)); }},
-    {"TTYSS  DTYSS  ", [](auto& s) { s->Mss(s.model); }, [](auto& s) { s->Ttyss(s.Ss(1), kxSsType{2}); }, [](auto& s) { EXPECT_EQ(s->Dtyss(s.Ss(1)), 2); }},
-    {"TTYCS  DTYCS  ", [](auto& s) { s->Mcs(s.model); }, [](auto& s) { s->Ttycs(s.Cs(1), kxCsType{1}); }, [](auto& s) { EXPECT_EQ(s->Dtycs(s.Cs(1)), 1); }},
+    {"TTYSS  DTYSS  ", [](auto& s) { s->Mss(s.model); }, [](auto& s) { s->Ttyss(s.Ss(1), kxSsAll); }, [](auto& s) { EXPECT_EQ(s->Dtyss(s.Ss(1)), 2); }},
+    {"TTYCS  DTYCS  ", [](auto& s) { s->Mcs(s.model); }, [](auto& s) { s->Ttycs(s.Cs(1), kxCsBezier); }, [](auto& s) { EXPECT_EQ(s->Dtycs(s.Cs(1)), 1); }},
     // A set goes with its type.
-    {"MCS    TTYCS  DTYCS  KCS    ", none, [](auto& s) { s->Ttycs(s->Mcs(s.model), kxCsType{1}); }, [](auto& s) { s->Kcs(s.Cs(1)); }},
+    {"MCS    TTYCS  DTYCS  KCS    ", none, [](auto& s) { s->Ttycs(s->Mcs(s.model), kxCsBezier); }, [](auto& s) { s->Kcs(s.Cs(1)); }},
 
     {"SETAT  DELAT  ", &Scene::Dot, Numbers, [](auto& s) { s->DelAt(s.F(1), "_$Numbers"); }},
     {"SETAT  DELAT  ", none, [](auto& s) { s->SetAt(s.model, s.Value("_$Numbers", {1})); }, [](auto& s) { s->DelAt(s.model, "_$Numbers"); }},

@@ -145,7 +145,7 @@ const Refusal refusals[] = {
     {"Tcs", "the shell has a set",         Sets, [](Scene& s) { s->Tcs(s.S(1), s.Cs(1)); }},
     {"Tss", "a shell has the set",         [](Scene& s) { Sets(s), s.Dot(); }, [](Scene& s) { s->Tss(s.S(2), s.Ss(1)); }},
     {"Dcs", "no shell has it",             Sets, [](Scene& s) { s->Dcs(s.Cs(1)); }},
-    {"Ttyss", "it has a type",             [](Scene& s) { Sets(s), s->Ttyss(s.Ss(1), kxSsType{1}); }, [](Scene& s) { s->Ttyss(s.Ss(1), kxSsType{2}); }},
+    {"Ttyss", "it has a type",             [](Scene& s) { Sets(s), s->Ttyss(s.Ss(1), kxSsBezier); }, [](Scene& s) { s->Ttyss(s.Ss(1), kxSsAll); }},
 
     {"DelGrp", "not the newest",           Groups, [](Scene& s) { s->DelGrp(s.G(1)); }},
     {"DelGrp", "it has a matrix",          [](Scene& s) { Groups(s), s->TrsGrp(s.G(3), kxMatrix().Scale(2)); }, [](Scene& s) { s->DelGrp(s.G(3)); }},
@@ -272,7 +272,7 @@ TEST_F(RefusalTest, NothingToDoIsNoRefusal) {
   kxLoop* former = nullptr;
   EXPECT_EQ(basic->RingMv(s.L(1), s.F(1), &former), s.F(1));
   EXPECT_EQ(former, s.L(1));
-  basic->Ttyss(s.Ss(1), kxSsType{0});
+  basic->Ttyss(s.Ss(1), kxSsLines);
   EXPECT_EQ(basic->Dtyss(s.Ss(1)), 0);
   EXPECT_FALSE(basic->DelAt(s.F(1), "_$Numbers"));
   EXPECT_EQ(Dump(s.model), before);

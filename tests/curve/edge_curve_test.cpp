@@ -176,7 +176,7 @@ TEST_F(EdgeCurveTest, GuardsNestAndKeepNothing) {
 
 TEST_F(EdgeCurveTest, ALineMayBeKept) {
   kxModel* const keeping = ByHand::Model();
-  keeping->SetMode(kxWldMode{2}, kxTrue);
+  keeping->SetMode(kxWldKeepLines, kxTrue);
   kxEdge* const kept = ByHand::Lamina(keeping, {corners[0], corners[1], corners[2]})->TopEd();
   kept->EdCv()->StrPnt();
   const kxCvData* const line = kxTestAccess::Data(kept->EdCv());

@@ -1,12 +1,12 @@
 #include <gtest/gtest.h>
 
 #include "foundation/kxMatrix.h"
+#include "host/kxSfLib1.h"
 #include "mesh/kxPolygon.h"
 #include "support/by_hand.h"
 #include "support/maths.h"
 #include "support/raised.h"
 #include "support/world.h"
-#include "surface/kxSfLib0.h"
 #include "surface/kxSfPlane.h"
 
 using ByHand = kxTestAccess::ByHand;

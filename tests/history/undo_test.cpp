@@ -29,7 +29,7 @@ class UndoTest : public WorldTest {
       call();
     } catch (const NIMError& e) {
       EXPECT_TRUE(kx_World->IsValid() == kxStatIncomplete &&
-                  std::string(e.GetSourceFileName()) == "history/kxHstOp0.cpp")
+                  std::string(e.GetSourceFileName()) == "euler/kxHstOp0.cpp")
           << e.GetMsgId() << " " << e.GetSourceFileName() << ":" << e.GetSourceLineNumber();
     }
   }

@@ -110,7 +110,7 @@ class Drive {
       hasMemory = heap.Failures() == failures;
       if (hasMemory) {  // the last check of an operation, which is done, asks for all geometry
         EXPECT_TRUE(kx_World->IsValid() == kxStatIncomplete &&
-                    std::string(e.GetSourceFileName()) == "history/kxHstOp0.cpp")
+                    std::string(e.GetSourceFileName()) == "euler/kxHstOp0.cpp")
             << Text(e);
       } else {
         EXPECT_STREQ(e.GetMsgId(), "NIMOKBErrNoMemory_ERR_0000") << Text(e);

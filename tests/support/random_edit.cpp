@@ -627,7 +627,7 @@ struct {
        for (int i = 0; i < 4; ++i) mesh.AddPnt(p.Vector() + kxVector(100 * i, 0, 0));
        for (int i : {0, 1, 2, -1, 0, 3, 1, -1, 1, 3, 2, -1, 2, 3, 0, -1}) mesh.AddIdx(i);
        kxArray<kxPoint*> points;
-       p.Do([&] { Basic()->GenShl(mesh, kxSsType{2}, &points, kxFalse, Mdl()); });
+       p.Do([&] { Basic()->GenShl(mesh, kxSsAll, &points, kxFalse, Mdl()); });
      }},
     {"EraseShl", 1,
      [](Pick& p) {

@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "basic/kxBasic.h"
-#include "construct/kxBound.h"
 #include "curve/kxCvLib.h"
 #include "curve/kxCvLine.h"
 #include "element/kxAtData.h"
 #include "element/kxAtNames.h"
 #include "euler/kxEuler0.h"
+#include "host/kxSfLib1.h"
 #include "mesh/kxPolygon.h"
 #include "support/by_hand.h"
 #include "support/curves.h"
@@ -18,7 +18,7 @@
 #include "support/raised.h"
 #include "support/surfaces.h"
 #include "support/world.h"
-#include "surface/kxSfLib0.h"
+#include "surface/kxBound.h"
 #include "surface/kxSfPlane.h"
 
 using ByHand = kxTestAccess::ByHand;
@@ -183,7 +183,7 @@ TEST_F(FaceSurfaceTest, AFaceThatCannotBeInterpolated) {
 
 TEST_F(FaceSurfaceTest, BuiltDataMayBeKept) {
   kxModel* const keeping = ByHand::Model();
-  keeping->SetMode(kxWldMode{1}, kxTrue);
+  keeping->SetMode(kxWldKeepSurfaces, kxTrue);
   kxFace* const kept = ByHand::Lamina(keeping, {kxVector(), x, y})->TopFc();
   ByHand::Cover(kept, kxSurface());
   Build(kept->FcSf());

@@ -2,9 +2,9 @@
 
 #include <vector>
 
-#include "construct/kxBound.h"
 #include "curve/kxCvLine.h"
 #include "support/raised.h"
+#include "surface/kxBound.h"
 
 namespace {
 

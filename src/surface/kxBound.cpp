@@ -1,4 +1,4 @@
-#include "construct/kxBound.h"
+#include "surface/kxBound.h"
 
 #include <algorithm>
 
