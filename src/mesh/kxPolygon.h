@@ -93,7 +93,19 @@ class kxPolygon : public kxIndexed<kxPolygon> {
   kxPolygon& Append(const kxPolygon& other);
   kxPolygon& Trans(const kxMatrix& m);  // normals as directions
 
+  // The distance from p to a mesh of single triangles; any other raises kxErrInvPolygon. On request the
+  // nearest point, and where the first triangle that holds it starts in the index list. Without triangles:
+  // infinity, (0, 0, 0) and -1.
+  double DistPnt(const kxVector& p, kxVector* nearest, int* index) const;
+
  private:
+  friend class kxPolyln;
+
+  // The distance from p to a closed triangle or segment, and the nearest point.
+  static double distTriPnt(const kxVector& a, const kxVector& b, const kxVector& c, const kxVector& p,
+                           kxVector* nearest);
+  static double distLinePnt(const kxVector& a, const kxVector& b, const kxVector& p, kxVector* nearest);
+
   void ChkAppend() const;  // that it can be joined with another
   kxPolygon& Set(int flag) { return flags_ |= flag, *this; }
   kxPolygon& Clr(int flag) { return flags_ &= ~flag, *this; }

@@ -23,6 +23,10 @@ class kxPolyln : public kxIndexed<kxPolyln> {
   kxPolyln& Append(const kxPolyln& other);
   kxPolyln& Trans(const kxMatrix& m);
 
+  // The distance from p. On request the nearest point, and where the first segment that holds it starts in
+  // the index list. Without segments: infinity, (0, 0, 0) and -1.
+  double DistPnt(const kxVector& p, kxVector* nearest, int* index) const;
+
  private:
   kxIntAry segments_;  // carried along, not interpreted
   kxPtr<kxCache> cache_;
