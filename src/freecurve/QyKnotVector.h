@@ -2,7 +2,6 @@
 #pragma once
 
 #include <span>
-#include <vector>
 
 #include "freecurve/QyPolynom.h"
 #include "freecurve/kxSpanIndex.h"
@@ -63,15 +62,15 @@ class QyKnotVector {
   void Reverse();  // within the same interval
 
  private:
-  QyKnotVector(int degree, std::vector<double> knots, std::vector<short> mults);
+  QyKnotVector(int degree, kxList<double> knots, kxList<short> mults);
 
   void Check() const;
   void ChkSpan(int span) const;
 
   int degree_;
-  std::vector<double> knots_;
-  std::vector<short> mults_;
-  std::vector<int> firstCtl_;  // of each span; then the number of control points, plus 1
+  kxList<double> knots_;
+  kxList<short> mults_;
+  kxList<int> firstCtl_;  // of each span; then the number of control points, plus 1
   kxSpanIndex index_;
-  mutable std::vector<std::vector<QyPolynom>> basis_;  // by span; empty until it is asked for
+  mutable kxList<kxList<QyPolynom>> basis_;  // by span; empty until it is asked for
 };

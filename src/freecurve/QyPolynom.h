@@ -3,7 +3,8 @@
 #pragma once
 
 #include <span>
-#include <vector>
+
+#include "foundation/kxList.h"
 
 // c0 + c1 (x - origin) + ... + cd (x - origin)^d. An empty one, of degree -1, is 0 everywhere.
 class QyPolynom {
@@ -30,7 +31,7 @@ class QyPolynom {
   void Eval(double x, int mask, double* p, double* d1, double* d2) const;
 
  private:
-  std::vector<double> coefs_;
+  kxList<double> coefs_;
   double origin_ = 0;
 };
 
@@ -53,7 +54,7 @@ class QyPolynomXY {
   double Deriv(int xOrder, int yOrder, double x, double y) const;
 
   int xDegree_, yDegree_;
-  std::vector<double> coefs_;
+  kxList<double> coefs_;
   double x0_, y0_;
 };
 

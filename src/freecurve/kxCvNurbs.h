@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
 #include "freecurve/QyKnotVector.h"
 #include "freecurve/kxCvFree.h"
@@ -10,7 +9,7 @@
 // A knot vector with its control points. For a surface each of them is a row of several points.
 struct kxSpline {
   QyKnotVector knots;
-  std::vector<kxVector> points;
+  kxList<kxVector> points;
 };
 
 // Curve data of kind 4: a B-spline of any degree, with knots from exactly 0 to exactly 1. At an inner knot it
@@ -23,7 +22,7 @@ class kxCvNurbs final : public kxCvFree {
   KX_EDITORS
  public:
   // Takes over the points and the knots, and maps these onto [0, 1].
-  kxCvNurbs(std::vector<kxVector> points, QyKnotVector knots, double tol, kxSpType space);
+  kxCvNurbs(kxList<kxVector> points, QyKnotVector knots, double tol, kxSpType space);
   // n points and a full sequence of n + degree + 1 knots; knots closer than tol, at least Eps0, become one.
   kxCvNurbs(int degree, int n, const double* knots, const kxVector* points, double tol, kxSpType space);
   // A record. When it is cut off, used is 0 and the object holds no curve.
@@ -63,13 +62,13 @@ class kxCvNurbs final : public kxCvFree {
 
   // Raises each of count rising parameters to its multiplicity.
   static void KnotInsertion(const double* params, const short* mults, int count, double tol, int dim,
-                            std::vector<kxVector>& points, QyKnotVector& knots);
+                            kxList<kxVector>& points, QyKnotVector& knots);
   // The piece from t0 to t1; its knots keep their values. Row i starts at points[i · stride]. Only the rows
   // that act on the piece are read.
   static kxSpline Cut(double t0, double t1, int dim, const QyKnotVector& knots, const kxVector* points,
                       int stride, double tol);
   // The same in place.
-  static void ActiveSplit(double t0, double t1, int dim, QyKnotVector& knots, std::vector<kxVector>& points,
+  static void ActiveSplit(double t0, double t1, int dim, QyKnotVector& knots, kxList<kxVector>& points,
                           double tol);
 
   // The control points as integers, for hosts that stream them: scaled by 10^(precision + 1), rounded, and
@@ -84,7 +83,7 @@ class kxCvNurbs final : public kxCvFree {
   static double* DecodeCPIntergers(int n, short precision, const std::int32_t* integers);
 
  private:
-  void Take(std::vector<kxVector> points, QyKnotVector knots);
+  void Take(kxList<kxVector> points, QyKnotVector knots);
 
   const kxVector* SpanPolynom(int span) const;
   void BuildPolynom(int span) const;
@@ -98,12 +97,12 @@ class kxCvNurbs final : public kxCvFree {
   void Changed() override;
 
   std::optional<QyKnotVector> knots_;  // none only after a record that was cut off
-  std::vector<kxVector> points_;
+  kxList<kxVector> points_;
   double tol_ = 0;
 
   // Each span in powers of the offset from its middle: degree + 1 coefficients, built on first use.
-  mutable std::vector<kxVector> polynoms_;
-  mutable std::vector<char> isBuilt_;
+  mutable kxList<kxVector> polynoms_;
+  mutable kxList<char> isBuilt_;
 
-  std::optional<std::vector<std::int32_t>> compressed_;  // none: not decided; empty: too large
+  std::optional<kxList<std::int32_t>> compressed_;  // none: not decided; empty: too large
 };

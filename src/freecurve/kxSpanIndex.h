@@ -3,7 +3,8 @@
 
 #include <algorithm>
 #include <span>
-#include <vector>
+
+#include "foundation/kxList.h"
 
 // The range of the knots is cut into equal cells, and each cell knows the knots in it. So a search takes
 // constant time where the knots are spread about evenly, and is a bisection where they crowd. Every query
@@ -36,6 +37,6 @@ class kxSpanIndex {
     return knots.subspan(firstKnot_[cell], firstKnot_[cell + 1] - firstKnot_[cell]);
   }
 
-  std::vector<int> firstKnot_;  // of each cell, and the last knot; empty for a few knots
+  kxList<int> firstKnot_;  // of each cell, and the last knot; empty for a few knots
   double cellsPerUnit_ = 0, lastCell_ = 0;
 };
