@@ -3,11 +3,15 @@
 
 #include "curve/kxCross.h"
 
-// Its operations come with the construction of surfaces; until then they raise kxErrNoModule.
+// It keeps no state. A result may be the very point that is asked about: it is written last.
 class kxCross0 final : public kxCross {
  public:
+  // kxIntSame, and the two merged into one, when they lie within the larger tolerance.
   kxIntStat IntPtPt(const kxPoint& a, const kxPoint& b, kxPoint* result) override;
+  // kxIntSame at an end of the curve or a vertex of its edge, kxIntBetween elsewhere on it. In model space
+  // the result lists its parameter on the curve's data.
   kxIntStat IntCvPt(const kxCurve& curve, const kxPoint& p, kxPoint* result) override;
+  // The sides must be straight.
   int PntInBnds(const kxArray<kxBound>& bounds, const kxPoint& p, kxPoint* on, kxVector* normal,
                 kxBool skipOnBnd, kxBool inPlane) override;
   int PntInBnd(const kxBound& bound, const kxPoint& p, kxPoint* on, kxVector* normal, kxBool skipOnBnd,

@@ -9,6 +9,11 @@ namespace {
 // Where the curves of a side position start.
 int CurvePos(int i) { return i >= 0 ? 2 * i : 2 * i + 1; }
 
+double FirstTol(const kxBound& bound) {
+  if (!bound.Size()) kxErrInvSurface().Throw(__FILE__, __LINE__);
+  return bound[0].CvTol();
+}
+
 }  // namespace
 
 kxBound::kxBound(int n, kxExtType ext) { Resize(n, ext); }
@@ -186,3 +191,5 @@ kxDoubleAry kxBound::PrmSeq(kxBool force) const {
   kxAssert(std::isfinite(total));  // forced, with a side that stands still at a joint
   return params;
 }
+
+kxSfLibEpsScope::kxSfLibEpsScope(const kxBound& bound) : guard_(kxEpsKind::EpsMdl, FirstTol(bound)) {}

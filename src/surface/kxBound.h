@@ -56,3 +56,15 @@ class kxBound {
   kxArray<kxVector> coord_;
   kxArray<kxVector> color_;
 };
+
+// Makes the tolerance of the first side the model tolerance for as long as it lives. Without a side it raises
+// kxErrInvSurface.
+class kxSfLibEpsScope {
+ public:
+  explicit kxSfLibEpsScope(const kxBound& bound);
+  explicit kxSfLibEpsScope(const kxArray<kxBound>& bounds)
+      : kxSfLibEpsScope(bounds.Size() ? bounds[0] : kxBound()) {}
+
+ private:
+  const kxEpsGuard guard_;
+};

@@ -30,7 +30,8 @@ class kxSfLib {
   // Surfaces within boundaries.
   virtual kxArray<kxSurface> NGreg3(const kxArray<kxBound>& bounds, kxIpType type) = 0;
   virtual kxArray<kxSurface> NGreg3(const kxBound& bound, kxIpType type, kxBool flag) = 0;
-  virtual kxSurface IntplSf(const kxArray<kxBound>& bounds, int type, int interpolate, int forcePlane) = 0;
+  virtual kxSurface IntplSf(const kxArray<kxBound>& bounds, kxIpType type, kxBool interpolate,
+                            kxBool forcePlane) = 0;
 
   // Composite surfaces: from counts or knots, and at each node the point, the derivatives and the twist, with
   // or without the mid-points of the edges.

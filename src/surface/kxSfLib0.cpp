@@ -16,4 +16,3 @@ kxSurface kxSfLib0::Plane(const kxVector& point, const kxVector& normal) {
 kxSurface kxSfLib0::Greg3(const kxVector*, kxBool) { kxNoModule(); }
 kxArray<kxSurface> kxSfLib0::NGreg3(const kxArray<kxBound>&, kxIpType) { kxNoModule(); }
 kxArray<kxSurface> kxSfLib0::NGreg3(const kxBound&, kxIpType, kxBool) { kxNoModule(); }
-kxSurface kxSfLib0::IntplSf(const kxArray<kxBound>&, int, int, int) { kxNoModule(); }

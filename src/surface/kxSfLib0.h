@@ -13,5 +13,6 @@ class kxSfLib0 : public kxSfLib {
   kxSurface Greg3(const kxVector* points, kxBool bicubic) override;
   kxArray<kxSurface> NGreg3(const kxArray<kxBound>& bounds, kxIpType type) override;
   kxArray<kxSurface> NGreg3(const kxBound& bound, kxIpType type, kxBool flag) override;
-  kxSurface IntplSf(const kxArray<kxBound>& bounds, int type, int interpolate, int forcePlane) override;
+  kxSurface IntplSf(const kxArray<kxBound>& bounds, kxIpType type, kxBool interpolate,
+                    kxBool forcePlane) override;
 };
