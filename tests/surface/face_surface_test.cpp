@@ -157,6 +157,9 @@ TEST_F(FaceSurfaceTest, ASurfaceBuiltOnDemandGoesWithItsLastGuard) {
 }
 
 TEST_F(FaceSurfaceTest, AFaceThatCannotBeInterpolated) {
+  shell = ByHand::Lamina(model, {kxVector(), 4 * x, 4 * x + 4 * y + z, 4 * y});  // skew, but may not bend
+  face = shell->TopFc();
+  ByHand::Give<kxSfSet>(shell, kxSsLines);
   const kxSurface* const surface = Cover(kxSurface());
   const double epsMdl = kx_Eps->EpsMdl();
   kxVector v;
@@ -174,7 +177,6 @@ TEST_F(FaceSurfaceTest, AFaceThatCannotBeInterpolated) {
   EXPECT_FALSE(surface->IsOne() || surface->IsPlane(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0));
   EXPECT_FALSE(surface->IsTabul(nullptr, nullptr, nullptr, 0) || surface->IsCano(nullptr, nullptr, 0));
   EXPECT_TRUE(surface->BndBox(kxFalse, kxBoxWhole).IntPnt(4 * y));
-  ByHand::Give<kxSfSet>(shell, 2);
   const kxPolygon mesh = surface->Polygon(kxTrue, kxTriTriangle, kxExtNone, kxTsFull, 8, 0, -2);
   EXPECT_TRUE(mesh.PntSize() == 0 && mesh.TstErr() && mesh.TstCcw() && mesh.TstCvx());
   EXPECT_TRUE(surface->TstAuto() && !HasData(surface));
