@@ -1,0 +1,31 @@
+// Writing a file so that a failure loses nothing.
+#pragma once
+
+#include <cstddef>
+#include <cstdio>
+#include <string>
+
+// The new content of a file. It is written beside the target and takes its place only when Commit has found
+// it whole; otherwise it is removed again, and the target stays as it was. A symbolic link is followed, and
+// the target's permissions are kept. A target that is no regular file (a pipe, a device) is written in place.
+//
+//   kxNewFile file(path);
+//   return file.Write(bytes, size) && file.Commit();
+class kxNewFile {
+ public:
+  explicit kxNewFile(const char* path);
+  kxNewFile(const kxNewFile&) = delete;
+  kxNewFile& operator=(const kxNewFile&) = delete;
+  ~kxNewFile();
+
+  bool IsOpen() const { return file_ != nullptr; }
+  bool Write(const void* data, std::size_t size);
+  bool Commit();  // false too when a Write has failed
+
+ private:
+  int CreateDraft(unsigned permissions);
+
+  std::FILE* file_ = nullptr;
+  std::string target_;
+  std::string draft_;  // the file beside the target, while it exists
+};

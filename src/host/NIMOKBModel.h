@@ -1,0 +1,70 @@
+// The host's door into the kernel: an object that holds one model, reads it and writes it.
+//
+//   std::unique_ptr<NIMOKBModel> model(NIMCreateOKBModel());
+//   if (model->Read("part.r4zum", nullptr) == 0) ...
+#pragma once
+
+#include <cstddef>
+
+#include "platform/system.h"
+
+class kxModel;
+
+// No operation raises a kernel error. Those that read and write answer 0, or the code that
+// NIMError::GetReturn gives for the error. A read or write that fails loses nothing.
+class NIMOKBModel {
+ public:
+  virtual ~NIMOKBModel() = default;
+
+  // A read is refused while a model is held. level, where given, gets the format level of the file: on
+  // success, and when the level is why it was refused; else 0.
+  //
+  // Read appends ".r4zum" unless the path holds it somewhere; Write appends it always.
+  virtual long Read(const NIMUnicodeString& path, unsigned int* level) = 0;
+  virtual long Write(const NIMUnicodeString& path) = 0;
+  // Only for a complete block as WriteBuffer made it: the end of any other is not noticed.
+  virtual long ReadBuffer(const char* buffer, unsigned int* level) = 0;
+  // The buffer belongs to the caller, who releases it with delete[].
+  virtual long WriteBuffer(char*& buffer, int& size) = 0;
+
+  virtual unsigned int GetCurrentVersionLevel() = 0;  // that is written, and the highest that is read
+  virtual double GetTolerance() = 0;                  // 0 without a model
+
+  virtual long ReadBuffer(const char* buffer, std::size_t size, unsigned int* level) = 0;  // for any bytes
+};
+
+// The first object that finds no world builds it, and the last one that lives in that world ends it with all
+// its models. A world that the host has built is left alone. The model belongs to the world: an object never
+// deletes it, the host does with kxMdlOp::DelMdl.
+class NIMOKBModelImp : public NIMOKBModel {
+ public:
+  NIMOKBModelImp();
+  NIMOKBModelImp(const NIMOKBModelImp& other);
+  NIMOKBModelImp& operator=(const NIMOKBModelImp& other);
+  ~NIMOKBModelImp() override;
+
+  long Read(const NIMUnicodeString& path, unsigned int* level) override;
+  long Write(const NIMUnicodeString& path) override;
+  long ReadBuffer(const char* buffer, unsigned int* level) override;
+  long WriteBuffer(char*& buffer, int& size) override;
+  unsigned int GetCurrentVersionLevel() override;
+  double GetTolerance() override;
+  long ReadBuffer(const char* buffer, std::size_t size, unsigned int* level) override;
+
+  long SetkxModel(kxModel* model);  // 0x80004005 while one is held
+  kxModel* GetkxModel() const { return model_; }
+
+ private:
+  static long InitKxWorld();
+  static void KillKxWorld();
+
+  template <class Reading, class Error>
+  long Load(unsigned int* level, Reading read, Error failed);
+  template <class Writing, class Error>
+  long Save(Writing write, Error failed);
+
+  kxModel* model_ = nullptr;
+  bool ownsWorld_ = false;  // together with the other objects in it
+};
+
+NIMOKBModel* NIMCreateOKBModel();  // null when there is no memory
