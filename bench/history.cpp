@@ -1,15 +1,19 @@
-// What logging adds to an edit, and what undo and redo cost beside the edit itself, in models of growing
-// size. The check of the whole world that ends every undo through the history operations is measured apart.
+// A step as a host takes it, beside a growing number of other elements. And what logging adds to an edit, and
+// what undo and redo cost beside the edit itself, in models of growing size.
 #include <benchmark/benchmark.h>
 
 #include <ctime>
 
 #include "../tests/support/access.h"
 #include "basic/kxBasic.h"
+#include "curve/kxPoint.h"
 #include "euler/kxGrpOp.h"
 #include "history/kxHistory.h"
+#include "history/kxHstOp.h"
 #include "host/kxGeom1.h"
 #include "memory.h"
+#include "surface/kxSfSet.h"
+#include "torus.h"
 
 struct kxTestAccess::History {
   static void Open(kxModel* model) { model->history_->Open(kxFalse, 0); }
@@ -25,10 +29,7 @@ struct kxTestAccess::History {
     model->history_->Redo();
     TakeCounters(model);
   }
-  static void TakeCounters(kxModel* model) {
-    const kxNode* const node = model->history_->current_;
-    model->SetMaxIDs(node->maxGeom_, node->maxTopo_);
-  }
+  static void TakeCounters(kxModel* model) { model->maxIDs_ = model->history_->current_->maxIDs_; }
 };
 
 namespace {
@@ -124,6 +125,37 @@ void CheckWorld(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(kx_World->IsValid());
   state.SetItemsProcessed(state.iterations() * state.range(0));
 }
+
+// Opens a step, moves a shell of 18 triangles, closes, undoes and redoes it, with many triangles in another
+// shell of the same model or in another model.
+template <bool inSameModel>
+void HostStep(benchmark::State& state) {
+  Scene scene(0);
+  kxBasic* const basic = kx_World->Basic();
+  basic->EraseShl(scene.model->TopShl());
+  const auto generate = [&](int triangles, kxModel* model) {
+    kxArray<kxPoint*> points;
+    return basic->GenShl(Torus(triangles), kxSsAll, &points, kxFalse, model)[0]->Shl();
+  };
+  generate(static_cast<int>(state.range(0)), inSameModel ? scene.model : basic->GenMdl(kxMdlPlain));
+  kxShell* const shell = generate(18, scene.model);
+  basic->SetHst(scene.model);
+
+  kxHstOp* const history = kx_World->HstOp();
+  const auto step = [&] {
+    history->LcOpen(scene.model, kxFalse, 0);
+    basic->MvShl(shell, kxVector(1, 0, 0));
+    history->LcClose(scene.model, nullptr);
+    history->LcUndo(scene.model);
+    history->LcRedo(scene.model);
+  };
+  const double start = shell->TopPt()->PosPrm().X();
+  step();  // the first one checks all that was generated
+  for (auto _ : state) step();
+  if (shell->TopPt()->PosPrm().X() != start + 1 + state.iterations()) state.SkipWithError("wrong result");
+}
+BENCHMARK(HostStep<true>)->Name("StepBesideShell")->Arg(200)->Arg(6000)->Arg(200000);
+BENCHMARK(HostStep<false>)->Name("StepBesideModel")->Arg(200)->Arg(6000)->Arg(200000);
 
 void Sizes(benchmark::internal::Benchmark* benchmark) { benchmark->Arg(1000)->Arg(30000)->Arg(1000000); }
 BENCHMARK(EditPlain)->Apply(Sizes)->UseManualTime();

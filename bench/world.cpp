@@ -56,7 +56,7 @@ struct Solid {
     WarmMemory(std::size_t{3000} * triangles);
     kxArray<kxPoint*> points;
     basic->ChgMdl(model);
-    basic->GenShl(Torus(triangles), static_cast<kxSsType>(2), &points, kxFalse, model);
+    basic->GenShl(Torus(triangles), kxSsAll, &points, kxFalse, model);
     faces = model->MaxFcID();
   }
 

@@ -30,7 +30,7 @@ class kxVertex;
 // at the head of its ring, as the first half of its loop or vertex. The Mrk operations move these heads.
 class kxBasic {
  public:
-  // Tests and work marks (bit 0 of the work field).
+  // Tests and work marks (kxWork::visited).
   virtual kxBool IsMdlElem(kxElem* element) = 0;    // in the world's current model
   virtual kxBool IsListSf(kxSurface* surface) = 0;  // registered and carried by a face
   virtual kxBool IsListCv(kxCurve* curve) = 0;
@@ -63,7 +63,7 @@ class kxBasic {
   virtual const char* SetAt(kxElem* element, kxPtr<kxAtData> attribute) = 0;  // returns the name
   virtual kxPtr<kxAtData> DelAt(kxElem* element, const char* name) = 0;       // null when absent
   virtual kxPtr<kxAtData> ChgAt(kxElem* element, kxPtr<kxAtData> attribute, int start, int delta) = 0;
-  virtual void SetMax(int* const maxIDs, kxModel* model) = 0;  // 32 counters, by element type - 0x10
+  virtual void SetMax(int* const maxIDs, kxModel* model) = 0;  // the two tables of kxMaxIDs
 
   // Vertices and edges.
   virtual kxHalf* Mvfs(kxModel* model) = 0;  // a shell of one face, loop, vertex and half
@@ -124,7 +124,8 @@ class kxBasic {
   virtual void Ttycs(kxCvSeq* set, kxCsType type) = 0;
   virtual kxCsType Dtycs(kxCvSeq* set) = 0;
 
-  // Shells. A shell that shares geometry data with handles outside it is not transformed.
+  // Shells. A shell that shares geometry data with handles outside it is not transformed. A transform that
+  // could not be taken back is refused: kxErrInvMatrix for a matrix that its inverse doesn't undo.
   virtual void MvShl(kxShell* shell, const kxVector& move) = 0;
   virtual void RotShl(kxShell* shell, const kxVector& axisPt, const kxVector& axisDir, double angle) = 0;
   virtual void SclShl(kxShell* shell, const kxVector& center, double factor) = 0;
@@ -167,10 +168,13 @@ class kxBasic {
 
   // Models. None of these is logged.
   virtual kxModel* GenMdl(kxMdlType type) = 0;
-  virtual kxMdlType DelMdl(kxModel* model) = 0;  // with all that was made in it; returns its type
-  virtual kxModel* CpyMdl(kxModel* model,
-                          const kxArray<kxShell*>* shells) = 0;  // of these shells only; null: of all
-  virtual kxModel* ChgMdl(kxModel* model) = 0;                   // makes it current; returns the former one
+  // With all that was made in it; returns its type. A model without index can't find the handles and sets
+  // that no shell carries: they must be killed first.
+  virtual kxMdlType DelMdl(kxModel* model) = 0;
+  // Of these shells only; null: of all. The copies have the IDs and the tags of their originals, and the
+  // model the highest tag of its source.
+  virtual kxModel* CpyMdl(kxModel* model, const kxArray<kxShell*>* shells) = 0;
+  virtual kxModel* ChgMdl(kxModel* model) = 0;  // makes it current; returns the former one
   virtual void SetHst(kxModel* model) = 0;
   virtual void ClrHst(kxModel* model) = 0;
   // Mode 0 gives groups and shells records of their IDs, mode 1 restores the IDs from them, plus the offsets.
@@ -199,30 +203,21 @@ class kxBasic {
   virtual kxArray<kxSfSet*> GenShl(const kxPolygon& polygons, kxSsType type, kxArray<kxPoint*>* points,
                                    kxBool flag, kxModel* model) = 0;
 
-  // The replay entries, one for each logged operation: void IMev(int hf1, int hf2, int hf3, int ed, int vx),
-  // and so on. They find the elements by ID in the current model and run the operation again on the current
-  // kxBasic, so that what it makes gets the logged IDs.
+  // The replay entries, one for each logged operation: void IMev(int hf1, int right, int left, int ed, int
+  // vx), and so on. They find the elements by ID in the current model and run the operation again on the
+  // current kxBasic, so that what it makes gets the logged IDs.
 #define KX_OPERATION(Name, code, undo, merges, ...) void I##Name(KX_PARAMS(__VA_ARGS__));
 #include "history/kxOpTable.h"
-
-  // While it lives, the operations find what the record being replayed remembers.
-  class Replay {
-   public:
-    explicit Replay(const kxOpMemo* memo) noexcept;
-    Replay(const Replay&) = delete;
-    Replay& operator=(const Replay&) = delete;
-    ~Replay();
-
-   private:
-    const kxOpMemo* former_;
-  };
+  // The same for records with a memo, where it makes the replay exact: the undo of MrgShl and of TrsGrp (back
+  // is the inverse of its matrix), and a copy with the IDs that it had.
+  void IUnmerge(int fc, int shl, const kxOpMemo& memo);
+  void IRestoreMatrices(int grp, const kxMatrix& back, const kxOpMemo& memo);
+  void ICopyAgain(int shl1, int shl2, const kxOpMemo& memo);
 
  protected:
   kxBasic();
   kxBasic(const kxBasic& other) = default;
   kxBasic& operator=(const kxBasic& other) = default;
-
-  static const kxOpMemo* Memo() noexcept;  // null when there is none
 
   void InitOpHash();                  // fills the table of keywords, once
   int OpKeyNum(const char* keyword);  // the bucket where its search starts, 1 to 255

@@ -1,36 +1,31 @@
 // Shells taken apart, joined, copied and deleted.
 #include <algorithm>
 #include <bit>
-#include <functional>
 
 #include "basic/kxShellCopier.h"
 #include "element/kxAtData.h"
 
 struct kxEdit::Copy {
-  // The connected part of a face, with its elements marked while this lives.
+  // The connected part of a face. Its elements are marked as visited.
   class Part {
    public:
-    Part() = default;
-    Part(const Part&) = delete;
-    Part& operator=(const Part&) = delete;
-    ~Part() {
-      for (kxFace* face : faces_) {
-        face->ClrWork(mark);
-        ForHalves(face, [](const kxHalf* half) {
-          if (half->vertex_) half->vertex_->ClrWork(mark);
-          if (half->edge_) half->edge_->ClrWork(mark);
-        });
-      }
-    }
-
     void Collect(kxFace* first) {
       Add(first);
       for (int i = 0; i < faces_.Size(); ++i) {
         ForHalves(faces_[i], [&](const kxHalf* half) {
-          vertices_ += Mark(Link(half->vertex_));
+          vertices_ += kxFirstVisit(Link(half->vertex_));
           if (!half->edge_) return;
-          edges_ += Mark(half->edge_);
+          edges_ += kxFirstVisit(half->edge_);
           Add(Link(Link(half->MateHf())->loop_)->face_);
+        });
+      }
+    }
+    void Unmark() const {
+      for (kxFace* face : faces_) {
+        kxUnmark(face);
+        ForHalves(face, [](const kxHalf* half) {
+          if (half->vertex_) kxUnmark(half->vertex_);
+          if (half->edge_) kxUnmark(half->edge_);
         });
       }
     }
@@ -38,26 +33,23 @@ struct kxEdit::Copy {
     int Edges() const { return edges_; }
     int Vertices() const { return vertices_; }
 
-    // Whether the marked members of a ring, which are as many, come first in it.
-    template <class T>
-    static bool Leads(const T* head, int count) {
-      for (; count > 0; --count, head = head->next_)
-        if (!head->TstWork(mark)) return false;
-      return true;
+    // Whether its members come first in the rings of their shell.
+    bool Leads(const kxShell* shell) const {
+      return Leads(shell->topFace_, Faces()) && Leads(shell->topEdge_, edges_) &&
+             Leads(shell->topVertex_, vertices_);
     }
 
    private:
-    static constexpr int mark = 1;
-
-    static bool Mark(kxElem* element) {  // false when it was marked
-      if (element->TstWork(mark)) return false;
-      element->SetWork(mark);
+    template <class T>
+    static bool Leads(const T* head, int count) {
+      for (; count > 0; --count, head = head->next_)
+        if (!kxIsVisited(head)) return false;
       return true;
     }
     void Add(kxFace* face) {
-      if (Link(face)->TstWork(mark)) return;
+      if (kxIsVisited(Link(face))) return;
       faces_.Insert(face, -1);
-      face->SetWork(mark);
+      kxFirstVisit(face);
     }
     template <class Visit>
     static void ForHalves(const kxFace* face, Visit visit) {
@@ -67,6 +59,33 @@ struct kxEdit::Copy {
     kxArray<kxFace*> faces_;
     int edges_ = 0, vertices_ = 0;
   };
+
+  // The shell of a face, which must head its ring, to be taken apart.
+  static kxShell* ShellToPart(const kxFace* face) {
+    kxAssert(face != nullptr);
+    kxShell* const shell = Link(face->shell_);
+    kxAssert(shell->model_ != nullptr);
+    Fits(shell->topFace_ == face && shell->topVertex_);
+    return shell;
+  }
+
+  // The first members of the rings of a shell become a shell of their own.
+  static kxShell* Separate(kxShell* shell, int faces, int edges, int vertices) {
+    kxModel* const model = shell->model_;
+    kxHistory* const log = Log(model);
+
+    Draft draft(model);
+    kxShell* const part = draft.Add(new kxShell(model));
+    JoinGroup(part, shell->group_);
+    draft.Keep();
+
+    MoveRun(shell->topFace_, faces, part->topFace_, part);
+    MoveRun(shell->topEdge_, edges, part->topEdge_, part);
+    MoveRun(shell->topVertex_, vertices, part->topVertex_, part);
+    Touch(shell);
+    if (log) log->HSepShl(part->topFace_->ElID(), shell->ElID(), part->ElID());
+    return part;
+  }
 
   // What follows the first members of a ring; null when that is all.
   template <class T>
@@ -192,12 +211,10 @@ struct kxEdit::Copy {
   // before.
   class Matcher {
    public:
-    explicit Matcher(const kxModel* model) {
-      for (int i = 0; i < 32; ++i) memo.maxIDs[i] = model->maxIds_[(i + kxElPtData) & 31];
-    }
+    explicit Matcher(const kxModel* model) { memo.maxIDs = model->maxIDs_; }
 
     bool Run(const kxShell* source, const kxShell* copy) {
-      memo.maxIDs[kxElShell - kxElPtData] = copy->ElID() - 1;
+      memo.maxIDs[kxElShell] = copy->ElID() - 1;
       edges_ = Twins(kxRing::Count(source->topEdge_));
       vertices_ = Twins(kxRing::Count(source->topVertex_));
       return copy->AllAttr().Size() == 0 &&
@@ -215,7 +232,7 @@ struct kxEdit::Copy {
                       [&](kxFace* a, kxFace* b) {
                         return Match(a, b) && HandlesMatch(a->surface_, b->surface_) && LoopsMatch(a, b);
                       }) &&
-             std::equal(newest_, std::end(newest_), lastID_, std::less_equal());
+             AreNewest(kxElPoint) && AreNewest(kxElCurve) && AreNewest(kxElSurface);
     }
 
     kxOpMemo memo;
@@ -250,12 +267,11 @@ struct kxEdit::Copy {
 
     // The IDs of a type follow each other.
     bool IsNext(const kxElem* copy) {
-      const int i = copy->ElType() - kxElPtData;
-      if (lastID_[i] == 0) memo.maxIDs[i] = copy->ElID() - 1;
-      const bool isNext = lastID_[i] == 0 || copy->ElID() == lastID_[i] + 1;
-      lastID_[i] = copy->ElID();
-      return isNext;
+      const int last = std::exchange(lastID_[copy->ElType()], copy->ElID());
+      if (last == 0) memo.maxIDs[copy->ElType()] = copy->ElID() - 1;
+      return last == 0 || copy->ElID() - 1 == last;
     }
+    bool AreNewest(kxElType handles) const { return newest_[handles] <= lastID_[handles]; }
     // The attributes are those that copies get.
     bool Match(const kxElem* source, const kxElem* copy) {
       if (!IsNext(copy)) return false;
@@ -279,14 +295,14 @@ struct kxEdit::Copy {
         if (source->tol_ != copy->tol_) return false;
       if (source->data_ != copy->data_) return false;
       if (copy->data_->GmElem() == copy) return true;
-      int& newest = newest_[copy->ElType() - kxElPtData];
+      int& newest = newest_[copy->ElType()];
       newest = std::max(newest, copy->next_->ElID());
       return copy->next_->ElID() > copy->ElID();
     }
 
     Twins edges_{0}, vertices_{0};
-    int lastID_[32] = {};
-    int newest_[32] = {};  // of the handles found behind a copied one
+    kxMaxIDs lastID_;
+    kxMaxIDs newest_;  // of the handles found behind a copied one
   };
 
   // Deletes the elements of a shell and remembers their IDs.
@@ -320,24 +336,24 @@ struct kxEdit::Copy {
 
     // IDs at the top of their kind are given back, all but the lowest.
     void GiveBackIDs() {
-      for (int i = 0; i < 32; ++i)
-        if (count_[i] > 0 && model_->maxIds_[i] - lowest_[i] == count_[i] - 1)
-          model_->maxIds_[i] = lowest_[i];
+      kxMaxIDs::ForTypes([&](kxElType type) {
+        int& max = model_->maxIDs_[type];
+        if (count_[type] > 0 && max - lowest_[type] == count_[type] - 1) max = lowest_[type];
+      });
     }
 
    private:
     void Forget(kxElem* element) {
       const int id = element->ElID();
-      const int i = element->ElType() & 31;
+      const kxElType type = element->ElType();
       if (id == 0) return;
-      if (count_[i]++ == 0 || id < lowest_[i]) lowest_[i] = id;
+      if (count_[type]++ == 0 || id < lowest_[type]) lowest_[type] = id;
       if (!keepTable_) model_->hash_->Remove(element);
     }
 
     kxModel* model_;
     bool keepTable_;
-    int lowest_[32] = {};
-    int count_[32] = {};
+    kxMaxIDs lowest_, count_;  // of the deleted elements of each type
   };
 };
 
@@ -374,50 +390,19 @@ void kxEdit::delShl(kxShell* shell, kxBool keepTable) {
   delete shell;
 }
 
-// The connected part of the face stands first in the rings of its shell, and something stays behind. The undo
-// of a merge knows how many elements to move, connected or not.
+// The connected part of the face stands first in the rings of its shell, and something stays behind.
 kxShell* kxBasic0::SepShl(kxFace* face) {
-  kxAssert(face != nullptr);
-  kxShell* const shell = kxEdit::Link(face->shell_);
-  kxModel* const model = shell->model_;
-  kxAssert(model != nullptr);
-  kxEdit::Fits(shell->topFace_ == face && shell->topVertex_);
+  kxShell* const shell = Copy::ShellToPart(face);
+  Copy::Part part;
+  const kxVisit visit([&] { part.Unmark(); });
+  part.Collect(face);
+  kxEdit::Fits(part.Leads(shell));
+  kxEdit::Fits(Copy::After(shell->topFace_, part.Faces()) && Copy::After(shell->topVertex_, part.Vertices()));
+  return Copy::Separate(shell, part.Faces(), part.Edges(), part.Vertices());
+}
 
-  int faces, edges, vertices;
-  if (const kxOpMemo* const memo = Memo()) {
-    faces = memo->faces;
-    edges = memo->edges;
-    vertices = memo->vertices;
-  } else {
-    Copy::Part part;
-    part.Collect(face);
-    faces = part.Faces();
-    edges = part.Edges();
-    vertices = part.Vertices();
-    kxEdit::Fits(part.Leads(shell->topFace_, faces) && part.Leads(shell->topEdge_, edges) &&
-                 part.Leads(shell->topVertex_, vertices));
-    const kxFace* const otherFace = Copy::After(shell->topFace_, faces);
-    const kxVertex* const otherVertex = Copy::After(shell->topVertex_, vertices);
-    kxEdit::Fits(otherFace && otherVertex);
-    if (shell->topEdge_) {  // a part without edges is then one face with one vertex
-      kxEdit::Fits(edges > 0 || (faces == 1 && vertices == 1));
-      kxEdit::Fits(Copy::After(shell->topEdge_, edges) ||
-                   (otherFace->next_ == shell->topFace_ && otherVertex->next_ == shell->topVertex_));
-    }
-  }
-  kxHistory* const log = kxEdit::Log(model);
-
-  kxEdit::Draft draft(model);
-  kxShell* const part = draft.Add(new kxShell(model));
-  Copy::JoinGroup(part, shell->group_);
-  draft.Keep();
-
-  Copy::MoveRun(shell->topFace_, faces, part->topFace_, part);
-  Copy::MoveRun(shell->topEdge_, edges, part->topEdge_, part);
-  Copy::MoveRun(shell->topVertex_, vertices, part->topVertex_, part);
-  kxEdit::Touch(shell);
-  if (log) log->HSepShl(face->ElID(), shell->ElID(), part->ElID());
-  return part;
+kxShell* kxEdit::Unmerge(kxFace* face, const kxOpMemo& memo) {
+  return Copy::Separate(Copy::ShellToPart(face), memo.faces, memo.edges, memo.vertices);
 }
 
 void kxBasic0::MrgShl(kxShell* shell, kxFace* face) {
@@ -434,8 +419,7 @@ void kxBasic0::MrgShl(kxShell* shell, kxFace* face) {
     memo.faces = kxRing::Count(part->topFace_);
     memo.edges = kxRing::Count(part->topEdge_);
     memo.vertices = kxRing::Count(part->topVertex_);
-    log->HMrgShl(face->ElID(), shell->ElID(), part->ElID());
-    log->Remember(memo);
+    log->HMrgShl(face->ElID(), shell->ElID(), part->ElID(), memo);
   }
   Copy::MoveAll(part->topFace_, shell->topFace_, shell);
   Copy::MoveAll(part->topEdge_, shell->topEdge_, shell);
@@ -450,7 +434,7 @@ kxShell* kxBasic0::CpyShl(kxShell* shell) {
   kxModel* const model = shell->model_;
   kxHistory* const log = kxEdit::Log(model);
   kxOpMemo memo;
-  for (int i = 0; i < 32; ++i) memo.maxIDs[i] = model->maxIds_[(i + kxElPtData) & 31];
+  memo.maxIDs = model->maxIDs_;
 
   kxEdit::Draft draft(model);
   kxShell* const copy = draft.Add(new kxShell(model));
@@ -460,13 +444,10 @@ kxShell* kxBasic0::CpyShl(kxShell* shell) {
     Copy::Copier(model).Run(shell, copy);
   } catch (...) {
     kxEdit::delShl(copy, kxFalse);
-    for (int i = 0; i < 32; ++i) model->maxIds_[(i + kxElPtData) & 31] = memo.maxIDs[i];
+    model->maxIDs_ = memo.maxIDs;
     throw;
   }
-  if (log) {
-    log->HCpyShl(shell->ElID(), copy->ElID());
-    log->Remember(memo);
-  }
+  if (log) log->HCpyShl(shell->ElID(), copy->ElID(), memo);
   return copy;
 }
 
@@ -482,8 +463,7 @@ void kxBasic0::UniShl(kxShell* shell, kxShell* copy) {
       MrkShl(top);
       return;
     }
-    log->HUniShl(shell->ElID(), copy->ElID());
-    log->Remember(matcher.memo);
+    log->HUniShl(shell->ElID(), copy->ElID(), matcher.memo);
   }
   kxEdit::delShl(copy, kxFalse);
 }

@@ -13,6 +13,7 @@ struct kxEdit::Erase {
 
   void Group(kxGroup* group) {
     kxAssert(group && group->GrpType() == 0);
+    const Current current(group->model_);  // for the operators that remove attributes
     group->ClrAttr(kxAtAll, 0);
     while (group->parents_) basic_->RelGrp(group->EndPrGrp(), group);
     while (group->children_) basic_->RelGrp(group, group->EndChGrp());
@@ -24,6 +25,7 @@ struct kxEdit::Erase {
 
   void Shell(kxShell* shell) {
     kxAssert(shell && shell->model_);
+    const Current current(shell->model_);
     if (shell->group_) basic_->RelShl(shell->group_, shell);
     Geometry(shell);
     OpenHoles(shell);

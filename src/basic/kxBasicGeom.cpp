@@ -116,6 +116,7 @@ struct kxEdit::Geom {
     kxModel* const model = ModelOf(handle);
     Fits(carrier->shell_->model_ == model && !K::In(carrier) && !handle->IsCarried() && InModelSpace(handle));
     Fits(handle->data_ || K::canBeAuto);
+    if constexpr (K::hasTol) Fits(!handle->data_ || !model->HasIndex() || handle->tol_ == model->MdlTol());
     kxAssert(!IsAuto(handle));
     kxHistory* const log = Log(model);
 
@@ -215,7 +216,7 @@ struct kxEdit::Geom {
     if (kind == 0) return;
     kxHistory* const log = Log(model);
     set->SetFlag(kind & kxGmSet::kindBits);
-    if (set->IsCarried()) Touch(set->owner_);
+    if (set->IsCarried()) Touch(set->Shl());
     if (log) (log->*logger)(set->ElID(), kind);
   }
   template <class Type>
@@ -224,7 +225,7 @@ struct kxEdit::Geom {
     const Type kind = static_cast<Type>(set->Kind());
     if (kind == 0) return kind;
     if (kxHistory* const log = Log(model)) (log->*logger)(set->ElID(), kind);
-    if (set->IsCarried()) Touch(set->owner_);
+    if (set->IsCarried()) Touch(set->Shl());
     set->ClrFlag(kxGmSet::kindBits);
     return kind;
   }

@@ -44,6 +44,22 @@ struct kxEdit::Group {
 
     std::unique_ptr<kxMatrix> toParent_, toChild_;
   };
+
+  // Gives a group the matrices that it has after the transform mat. The record remembers those from before,
+  // so that undo brings them back without rounding.
+  static void Transform(kxGroup* group, const kxMatrix& mat, Matrices after) {
+    kxHistory* const log = Log(group->model_);
+    kxOpMemo before;
+    if (group->childToParent_) {
+      before.hasMatrix = kxTrue;
+      before.matCP = *group->childToParent_;
+      before.matPC = *group->parentToChild_;
+    }
+    group->UpdAttr(mat, kxAtAll);
+    after.Exchange(group);
+    TouchGrp(group);
+    if (log) log->HTrsGrp(group->ElID(), mat, before);
+  }
 };
 
 using Group = kxEdit::Group;
@@ -123,38 +139,27 @@ kxShell* kxBasic0::RelShl(kxGroup* group, kxShell* shell) {
   return next;
 }
 
-// The group's matrix maps its own space to that of its parents. The record remembers the matrices from
-// before, so that undo brings them back without rounding. One that takes back what the group has removes it.
+// The group's matrix maps its own space to that of its parents. One that takes back what the group has
+// removes it.
 void kxBasic0::TrsGrp(kxGroup* group, const kxMatrix& mat) {
-  kxAssert(group != nullptr);
+  kxAssert(group && group->model_);
   const double eps = kxCurEps().Eps0();
   const kxMatrix *const toParent = group->childToParent_, *const toChild = group->parentToChild_;
+  kxAssert(!toParent == !toChild);
   const bool cancels = toChild && mat.IsSame(*toChild, eps);
-  const kxOpMemo* const former = Memo();
-  if (!former && !cancels && mat.IsUnit(eps)) return;
-  kxAssert(group->model_ && !toParent == !toChild);
-  kxHistory* const log = kxEdit::Log(group->model_);
+  if (!cancels && mat.IsUnit(eps)) return;
 
-  kxOpMemo before;
-  if (toParent) before = {.hasMatrix = kxTrue, .matCP = *toParent, .matPC = *toChild};
-  Group::Matrices after;
-  if (former) {
-    if (former->hasMatrix) after = {former->matCP, former->matPC};
-  } else {
-    kxMatrix inverse = mat;
-    inverse.Invert(eps);
-    if (!toParent) {
-      after = {mat, inverse};
-    } else if (!cancels) {
-      after = {*toParent * mat, inverse * *toChild};
-    }
+  if (cancels) {
+    kxMatrix(mat).Invert(eps);  // what undo needs
+    return Group::Transform(group, mat, {});
   }
+  const kxMatrix inverse = kxEdit::Inverse(mat);
+  const kxMatrix newToParent = toParent ? *toParent * mat : mat;
+  const kxMatrix newToChild = toChild ? inverse * *toChild : inverse;
+  if (!newToParent.IsInverse(newToChild)) kxErrInvMatrix().Throw(__FILE__, __LINE__);
+  Group::Transform(group, mat, {newToParent, newToChild});
+}
 
-  group->UpdAttr(mat, kxAtAll);
-  after.Exchange(group);
-  kxEdit::TouchGrp(group);
-  if (log) {
-    log->HTrsGrp(group->ElID(), mat);
-    log->Remember(before);
-  }
+void kxEdit::RestoreMatrices(kxGroup* group, const kxMatrix& back, const kxOpMemo& memo) {
+  Group::Transform(group, back, memo.hasMatrix ? Group::Matrices(memo.matCP, memo.matPC) : Group::Matrices());
 }

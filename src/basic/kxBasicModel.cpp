@@ -92,33 +92,6 @@ struct kxEdit::Model {
     delete group;
   }
 
-  // What of a model is to be copied: all, or some shells with the groups above them, marked while this lives.
-  class Selection {
-   public:
-    Selection(const kxModel* model, bool isAll) : model_(model), isAll_(isAll) { Clear(); }
-    Selection(const Selection&) = delete;
-    Selection& operator=(const Selection&) = delete;
-    ~Selection() { Clear(); }
-
-    bool Has(const kxElem* element) const { return isAll_ || element->TstWork(mark); }
-    void Add(kxBasic* basic, kxShell* shell) {
-      shell->SetWork(mark);
-      basic->SetWorkGrp(shell->group_, kxTrue);
-    }
-
-   private:
-    static constexpr int mark = 1;
-
-    void Clear() {
-      if (isAll_) return;
-      kxRing::ForEach(model_->topShell_, [](kxShell* shell) { shell->ClrWork(mark); });
-      kxRing::ForEach(model_->topGroup_, [](kxGroup* group) { group->ClrWork(mark); });
-    }
-
-    const kxModel* model_;
-    bool isAll_;
-  };
-
   // Fills a new model. Every copy has the ID of its original, by which it is found.
   class Copier : public ShellCopier<Copier> {
    public:
@@ -131,16 +104,18 @@ struct kxEdit::Model {
       if (room_ > 0) copy_->hash_->Rehash(kxFalse, nullptr, nullptr, room_);
     }
 
-    void Run(const Selection& selection) {
+    // Copies the groups and shells for which the test answers true.
+    template <class Test>
+    void Run(Test isWanted) {
       CopyState();
       kxRing::ForEach(source_->topGroup_, [&](const kxGroup* group) {
-        if (selection.Has(group)) CopyGroup(group);
+        if (isWanted(group)) CopyGroup(group);
       });
       kxRing::ForEach(source_->topShell_, [&](const kxShell* shell) {
-        if (selection.Has(shell)) CopyShell(shell);
+        if (isWanted(shell)) CopyShell(shell);
       });
       kxRing::ForEach(source_->topGroup_, [&](const kxGroup* group) {
-        if (selection.Has(group)) CopyLinks(group, Find(group));
+        if (isWanted(group)) CopyLinks(group, Find(group));
       });
       std::apply([&](const auto&... shared) { (CopyRings(shared), ...); }, shared_);
     }
@@ -182,7 +157,7 @@ struct kxEdit::Model {
       copy_->scale_ = source_->scale_;
       copy_->mode_ = source_->mode_;
       copy_->maxTag_ = source_->maxTag_;
-      std::copy(std::begin(source_->maxIds_), std::end(source_->maxIds_), copy_->maxIds_);
+      copy_->maxIDs_ = source_->maxIDs_;
       copy_->CpyAttr(source_, kinds, flags);
       if (source_->history_) MakeHistory(copy_, source_->history_->ElID());
     }
@@ -199,7 +174,7 @@ struct kxEdit::Model {
 
     void CopyShell(const kxShell* shell) {
       kxShell* const twin = Make(copy_->topShell_, shell, [this] { return new kxShell(copy_); });
-      twin->SetWork(shell->TstWork(kxShell::noTopo | kxShell::special));
+      twin->SetWork(shell->TstWork(kxWork::noTopo | kxWork::special));
       if (shell->ShlSs()) CopySet(shell->ShlSs(), twin);
       if (shell->ShlCs()) CopySet(shell->ShlCs(), twin);
       CopyTopology(shell, twin);
@@ -275,13 +250,22 @@ kxMdlType kxBasic0::DelMdl(kxModel* model) {
 
 kxModel* kxBasic0::CpyMdl(kxModel* model, const kxArray<kxShell*>* shells) {
   kxAssert(model != nullptr);
-  Model::Selection selection(model, !shells);
-  if (shells) {
-    for (const kxShell* shell : *shells) kxEdit::Fits(shell && shell->model_ == model);
-    for (kxShell* shell : *shells) selection.Add(this, shell);
+  const auto copyOf = [&](auto isWanted) {
+    return Model::Make(model->MdlType(),
+                       [&](kxModel* copy) { Model::Copier(model, copy, !shells).Run(isWanted); });
+  };
+  if (!shells) return copyOf([](const kxElem*) { return true; });
+
+  // The shells, with the groups above them.
+  for (const kxShell* shell : *shells) kxEdit::Fits(shell && shell->model_ == model);
+  const kxVisit visit([model] {
+    kxRing::ForEach(model->topShell_, kxUnmark);
+    kxRing::ForEach(model->topGroup_, kxUnmark);
+  });
+  for (kxShell* shell : *shells) {
+    if (kxFirstVisit(shell)) SetWorkGrp(shell->group_, kxTrue);
   }
-  return Model::Make(model->MdlType(),
-                     [&](kxModel* copy) { Model::Copier(model, copy, !shells).Run(selection); });
+  return copyOf(kxIsVisited);
 }
 
 kxModel* kxBasic0::ChgMdl(kxModel* model) {
@@ -332,6 +316,7 @@ double kxBasic0::ChgTol(kxModel* model, double tol) {
     if (slot.type == kxElCurve) Model::SetLooseTol(static_cast<kxCurve*>(slot.element), tol);
   });
   model->tolerance_ = tol;
+  model->DoubtAll();
   if (model == kx_World->CurMdl()) kx_Eps->SetEpsMdl(tol);
   return former;
 }

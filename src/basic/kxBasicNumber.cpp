@@ -134,30 +134,13 @@ struct kxEdit::Number {
     kxPtr<kxAtData> value;
   };
 
-  // What of a shell has been planned, marked while this lives.
-  class Marks {
-   public:
-    explicit Marks(const kxShell* shell) : shell_(shell) { Clear(); }
-    Marks(const Marks&) = delete;
-    Marks& operator=(const Marks&) = delete;
-    ~Marks() { Clear(); }
-
-    static bool Add(kxElem* element) {  // false when it had one
-      if (element->TstWork(mark)) return false;
-      element->SetWork(mark);
-      return true;
-    }
-
-   private:
-    static constexpr int mark = 1;
-
-    void Clear() {
-      for (kxEdge* edge = shell_->topEdge_; edge; edge = edge->NextEd()) edge->ClrWork(mark);
-      for (kxVertex* vertex = shell_->topVertex_; vertex; vertex = vertex->NextVx()) vertex->ClrWork(mark);
-    }
-
-    const kxShell* shell_;
-  };
+  // A walk over the edges and vertices of a shell, to plan each once.
+  static auto Visit(const kxShell* shell) {
+    return kxVisit([shell] {
+      kxRing::ForEach(shell->topEdge_, kxUnmark);
+      kxRing::ForEach(shell->topVertex_, kxUnmark);
+    });
+  }
 
   // How many IDs of each kind a shell needs.
   static std::array<int, kinds> Counts(const kxShell* shell) {
@@ -249,7 +232,7 @@ struct kxEdit::Number {
 
   // Plans the IDs of a shell's elements, from note.first on, and notes where they end.
   void PlanShell(const kxShell* shell, Note& note) {
-    const Marks marks(shell);
+    const auto visit = Visit(shell);
     std::copy_n(note.first, kinds, note.next);
     shell->ShlSs() ? PlanSurfaces(shell, note.next) : PlanWires(shell, note.next);
     const std::array<int, kinds> counts = Counts(shell);
@@ -296,14 +279,14 @@ struct kxEdit::Number {
           kxEdge* const edge = half->edge_;
           if (!edge) return;
           kxAssert(edge->left_ == half || edge->right_ == half);
-          if (Marks::Add(edge)) PlanNext(edge, next[edges], edge->left_ != half);
+          if (kxFirstVisit(edge)) PlanNext(edge, next[edges], edge->left_ != half);
         });
       });
     }
   }
   void PlanVertex(const kxHalf* half, int& next) {
     kxAssert(half && half->vertex_);
-    if (Marks::Add(half->vertex_)) PlanNext(half->vertex_, next);
+    if (kxFirstVisit(half->vertex_)) PlanNext(half->vertex_, next);
   }
 
   // No two ranges of IDs, each from its first to its last, have one in common.
@@ -360,5 +343,6 @@ void kxBasic0::NumMdl(kxModel* model, int mode, int group, int shell, int face, 
 
   kxEdit::Number number(model);
   mode == 0 ? number.PlanSave() : number.PlanRestore(group, shell, {face, edge, vertex});
+  model->DoubtAll();
   number.Apply(this);
 }

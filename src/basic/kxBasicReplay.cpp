@@ -3,7 +3,6 @@
 #include <climits>
 #include <cstring>
 #include <memory>
-#include <optional>
 #include <utility>
 
 #include "basic/kxEdit.h"
@@ -17,16 +16,6 @@
 kxBasic::kxBasic() { keywords_[0] = reinterpret_cast<kxOpData*>(~std::uintptr_t(0)); }
 
 kxBasic::~kxBasic() noexcept(false) = default;
-
-namespace {
-
-constinit const kxOpMemo* replayed = nullptr;
-
-}  // namespace
-
-kxBasic::Replay::Replay(const kxOpMemo* memo) noexcept : former_(std::exchange(replayed, memo)) {}
-kxBasic::Replay::~Replay() { replayed = former_; }
-const kxOpMemo* kxBasic::Memo() noexcept { return replayed; }
 
 int kxBasic::OpKeyNum(const char* keyword) {
   kxAssert(keyword && std::strlen(keyword) == 7);
@@ -85,19 +74,36 @@ kxPtr<kxAtData> Copy(const kxAtData* attribute) {
   return attribute->Copy();
 }
 
-// IDs above the counter are never in use.
-void CheckNew(kxElType type, int id) {
-  const kxModel* const model = Mdl();
-  kxAssert(id >= 1 && (id > model->MaxID(type) || !model->FindElem(id, type)));
+struct NewID {
+  kxElType type;
+  int id;
+};
+
+// Runs an operation so that what it makes gets the logged IDs; more can be added to those in the list.
+template <class Operation, class AddMore>
+void WithIDs(std::initializer_list<NewID> ids, AddMore addMore, Operation operation) {
+  kxWantedIDs wanted(Mdl());
+  for (const NewID& next : ids) wanted.Add(next.type, next.id);
+  addMore(wanted);
+  operation();
+  wanted.Keep();
+}
+template <class Operation>
+void WithIDs(std::initializer_list<NewID> ids, Operation operation) {
+  WithIDs(
+      ids, [](kxWantedIDs&) {}, operation);
 }
 
-// While it lives, the next element of a type gets a logged ID.
-struct New {
-  New(kxElType type, int id) : next_((CheckNew(type, id), Mdl()), type, id) {}
-
- private:
-  kxEdit::NextID next_;
-};
+// The halves of a new edge between h1 and h2; the left one is made first. A given half that has no edge yet
+// becomes one of them and keeps its ID.
+auto Halves(const kxHalf* h1, const kxHalf* h2, int left, int right) {
+  return [=](kxWantedIDs& wanted) {
+    const bool keepsLeft = !h1->HfEd(), keepsRight = h2 != h1 && !h2->HfEd();
+    kxAssert(left != right && (!keepsLeft || left == h1->ElID()) && (!keepsRight || right == h2->ElID()));
+    if (!keepsLeft) wanted.Add(kxElHalf, left);
+    if (!keepsRight) wanted.Add(kxElHalf, right);
+  };
+}
 
 // A free copy of the geometry in a record, which keeps its own.
 template <class T>
@@ -127,10 +133,10 @@ std::unique_ptr<kxPoint> Copy(const kxPoint* pt) {
 template <class T>
 void Make(void (kxBasic::*make)(T*, kxModel*), const T* logged, int id, const kxGmData* data, int dataID) {
   std::unique_ptr<T> copy = Copy(logged);
-  const New handle(logged->ElType(), id);
-  std::optional<New> itsData;
-  if (data) itsData.emplace(data->ElType(), dataID);
-  (Basic()->*make)(copy.get(), Mdl());
+  const auto itsData = [&](kxWantedIDs& wanted) {
+    if (data) wanted.Add(data->ElType(), dataID);
+  };
+  WithIDs({{logged->ElType(), id}}, itsData, [&] { (Basic()->*make)(copy.get(), Mdl()); });
   copy.release();
 }
 template <class T>
@@ -147,61 +153,23 @@ void CheckNext(const kxElem* next, int logged, int fileRelease) {
 
 }  // namespace
 
-struct kxEdit::Replay {
-  // Runs an operation that makes an edge between h1 and h2, so that the edge and its halves get their logged
-  // IDs. A given half that has no edge yet becomes a half of the new one and keeps its ID.
-  template <class Operation>
-  static void MakeEdge(kxHalf* h1, kxHalf* h2, int left, int right, int ed, Operation operation) {
-    kxModel* const model = Mdl();
-    const bool keepsLeft = !h1->HfEd(), keepsRight = h2 != h1 && !h2->HfEd();
-    if (!keepsLeft) CheckNew(kxElHalf, left);
-    if (!keepsRight) CheckNew(kxElHalf, right);
-    kxAssert(left != right && (!keepsLeft || left == h1->ElID()) && (!keepsRight || right == h2->ElID()));
-
-    // The left half is made first. Mostly its ID is the lower one, and both come in turn.
-    int& max = model->MaxID_(kxElHalf);
-    const int former = max;
-    if (keepsLeft || keepsRight || right == left + 1) max = (keepsLeft ? right : left) - 1;
-    try {
-      const New edge(kxElEdge, ed);
-      operation();
-    } catch (...) {
-      max = former;
-      throw;
-    }
-    max = std::max({former, left, right});
-
-    const kxEdge* const made = Ed(ed);
-    kxHalf *const leftHalf = made->left_, *const rightHalf = made->right_;
-    kxAssert(leftHalf && rightHalf);
-    if (leftHalf->ElID() == left && rightHalf->ElID() == right) return;
-    Unregister(model, leftHalf);
-    Unregister(model, rightHalf);
-    Register(model, leftHalf, left);
-    Register(model, rightHalf, right);
-  }
-
-  // While it lives, the model has the ID counters from before a copy was made; afterwards the larger of these
-  // and its own.
-  class Counters {
-   public:
-    Counters(kxModel* model, const int* ids) : model_(model) {
-      for (int i = 0; i < count; ++i) former_[i] = std::exchange(Max(i), ids[i]);
-    }
-    Counters(const Counters&) = delete;
-    Counters& operator=(const Counters&) = delete;
-    ~Counters() {
-      for (int i = 0; i < count; ++i) Max(i) = std::max(Max(i), former_[i]);
-    }
-
-   private:
-    static constexpr int count = kxElGroup - kxElPtData + 1;
-    int& Max(int i) { return model_->MaxID_(static_cast<kxElType>(kxElPtData + i)); }
-
-    kxModel* model_;
-    int former_[count];
-  };
-};
+// A copy takes the next IDs; so it is made from the counters that it started with.
+void kxBasic::ICopyAgain(int shl1, int shl2, const kxOpMemo& memo) {
+  kxModel* const model = Mdl();
+  kxAssert(!model->FindShl(shl2));
+  struct Restore {
+    kxMaxIDs& counters;
+    const kxMaxIDs former;
+    ~Restore() { counters.RaiseTo(former); }
+  } restore{model->maxIDs_, std::exchange(model->maxIDs_, memo.maxIDs)};
+  Basic()->CpyShl(Shl(shl1));
+}
+void kxBasic::IUnmerge(int fc, int shl, const kxOpMemo& memo) {
+  WithIDs({{kxElShell, shl}}, [&] { kxEdit::Unmerge(Fc(fc), memo); });
+}
+void kxBasic::IRestoreMatrices(int grp, const kxMatrix& back, const kxOpMemo& memo) {
+  kxEdit::RestoreMatrices(Grp(grp), back, memo);
+}
 
 // Each entry finds the elements it needs, says which IDs the new ones get, and runs the operation.
 // clang-format off
@@ -215,41 +183,36 @@ void kxBasic::IChgAt(int id, kxElType type, const char*, int start, int delta, k
 void kxBasic::ISetMax(int* const maxIDs)                       { Basic()->SetMax(maxIDs, Mdl()); }
 
 void kxBasic::IMvfs(int hf, int shl, int fc, int lp, int vx) {
-  const New ids[] = {{kxElHalf, hf}, {kxElShell, shl}, {kxElFace, fc}, {kxElLoop, lp}, {kxElVertex, vx}};
-  Basic()->Mvfs(Mdl());
+  WithIDs({{kxElHalf, hf}, {kxElShell, shl}, {kxElFace, fc}, {kxElLoop, lp}, {kxElVertex, vx}}, [] { Basic()->Mvfs(Mdl()); });
 }
-void kxBasic::IMev(int hf1, int hf2, int hf3, int ed, int vx) {
-  const New vertex(kxElVertex, vx);
+void kxBasic::IMev(int hf1, int right, int left, int ed, int vx) {
   kxHalf* const h = Hf(hf1);
-  kxEdit::Replay::MakeEdge(h, h, hf3, hf2, ed, [=] { Basic()->Mev(h); });
+  WithIDs({{kxElEdge, ed}, {kxElVertex, vx}}, Halves(h, h, left, right), [=] { Basic()->Mev(h); });
 }
-void kxBasic::IMve(int hf1, int hf2, int hf3, int ed, int vx) {
-  const New vertex(kxElVertex, vx);
+void kxBasic::IMve(int hf1, int right, int left, int ed, int vx) {
   kxHalf* const h = Hf(hf1);
-  kxEdit::Replay::MakeEdge(h, h, hf3, hf2, ed, [=] { Basic()->Mve(h); });
+  WithIDs({{kxElEdge, ed}, {kxElVertex, vx}}, Halves(h, h, left, right), [=] { Basic()->Mve(h); });
 }
-void kxBasic::ISvme(int hf1, int hf2, int hf3, int hf4, int ed, int vx) {
-  const New vertex(kxElVertex, vx);
+void kxBasic::ISvme(int hf1, int hf2, int right, int left, int ed, int vx) {
   kxHalf *const h1 = Hf(hf1), *const h2 = Hf(hf2);
-  kxEdit::Replay::MakeEdge(h1, h2, hf4, hf3, ed, [=] { Basic()->Svme(h1, h2); });
+  WithIDs({{kxElEdge, ed}, {kxElVertex, vx}}, Halves(h1, h2, left, right), [=] { Basic()->Svme(h1, h2); });
 }
-void kxBasic::IMef(int hf1, int hf2, int hf3, int hf4, int fc, int lp, int ed) {
-  const New ids[] = {{kxElFace, fc}, {kxElLoop, lp}};
+void kxBasic::IMef(int hf1, int hf2, int left, int right, int fc, int lp, int ed) {
   kxHalf *const h1 = Hf(hf1), *const h2 = Hf(hf2);
-  kxEdit::Replay::MakeEdge(h1, h2, hf3, hf4, ed, [=] { Basic()->Mef(h1, h2); });
+  WithIDs({{kxElEdge, ed}, {kxElFace, fc}, {kxElLoop, lp}}, Halves(h1, h2, left, right), [=] { Basic()->Mef(h1, h2); });
 }
-void kxBasic::IMekr(int hf1, int hf2, int hf3, int hf4, int, int ed) {
+void kxBasic::IMekr(int hf1, int hf2, int left, int right, int, int ed) {
   kxHalf *const h1 = Hf(hf1), *const h2 = Hf(hf2);
-  kxEdit::Replay::MakeEdge(h1, h2, hf3, hf4, ed, [=] { Basic()->Mekr(h1, h2); });
+  WithIDs({{kxElEdge, ed}}, Halves(h1, h2, left, right), [=] { Basic()->Mekr(h1, h2); });
 }
 void kxBasic::IKvfs(int hf, int, int, int, int)                { Basic()->Kvfs(Hf(hf)); }
-void kxBasic::IKev(int, int hf2, int, int, int)                { Basic()->Kev(Hf(hf2)); }
-void kxBasic::IKve(int, int hf2, int, int, int)                { Basic()->Kve(Hf(hf2)); }
-void kxBasic::IJvke(int, int, int hf3, int hf4, int, int)      { Basic()->Jvke(Hf(hf3), Hf(hf4)); }
-void kxBasic::IKef(int, int, int hf3, int hf4, int, int, int)  { Basic()->Kef(Hf(hf3), Hf(hf4)); }
-void kxBasic::IKemr(int, int, int hf3, int hf4, int lp, int)   { const New ring(kxElLoop, lp); Basic()->Kemr(Hf(hf3), Hf(hf4)); }
+void kxBasic::IKev(int, int right, int, int, int)              { Basic()->Kev(Hf(right)); }
+void kxBasic::IKve(int, int right, int, int, int)              { Basic()->Kve(Hf(right)); }
+void kxBasic::IJvke(int, int, int right, int left, int, int)   { Basic()->Jvke(Hf(right), Hf(left)); }
+void kxBasic::IKef(int, int, int left, int right, int, int, int) { Basic()->Kef(Hf(left), Hf(right)); }
+void kxBasic::IKemr(int, int, int left, int right, int lp, int) { WithIDs({{kxElLoop, lp}}, [=] { Basic()->Kemr(Hf(left), Hf(right)); }); }
 void kxBasic::IKfmrh(int fc1, int lp, int)                     { Basic()->Kfmrh(Fc(fc1), Lp(lp)); }
-void kxBasic::IMfkrh(int, int lp, int fc2)                     { const New face(kxElFace, fc2); Basic()->Mfkrh(Lp(lp)); }
+void kxBasic::IMfkrh(int, int lp, int fc2)                     { WithIDs({{kxElFace, fc2}}, [=] { Basic()->Mfkrh(Lp(lp)); }); }
 void kxBasic::IRingMv(int lp1, int, int, int fc2, kxBool)      { Basic()->RingMv(Lp(lp1), Fc(fc2), nullptr); }
 void kxBasic::IXchgHf(int ed)                                  { Basic()->XchgHf(Ed(ed)); }
 
@@ -281,8 +244,8 @@ void kxBasic::IDsf3(int, int sf)                               { Basic()->Dsf3(S
 void kxBasic::IDcv3(int, int cv)                               { Basic()->Dcv3(Cv(cv)); }
 void kxBasic::IDpt3(int, int pt)                               { Basic()->Dpt3(Pt(pt)); }
 
-void kxBasic::IMss(int ss)                                     { const New set(kxElSfSet, ss); Basic()->Mss(Mdl()); }
-void kxBasic::IMcs(int cs)                                     { const New set(kxElCvSeq, cs); Basic()->Mcs(Mdl()); }
+void kxBasic::IMss(int ss)                                     { WithIDs({{kxElSfSet, ss}}, [] { Basic()->Mss(Mdl()); }); }
+void kxBasic::IMcs(int cs)                                     { WithIDs({{kxElCvSeq, cs}}, [] { Basic()->Mcs(Mdl()); }); }
 void kxBasic::IKss(int ss)                                     { Basic()->Kss(Ss(ss)); }
 void kxBasic::IKcs(int cs)                                     { Basic()->Kcs(Cs(cs)); }
 void kxBasic::ITss(int shl, int ss)                            { Basic()->Tss(Shl(shl), Ss(ss)); }
@@ -304,18 +267,9 @@ void kxBasic::IMirShl(int shl, const kxVector& planePt, const kxVector& planeNrm
 }
 void kxBasic::INegShl(int shl)                                 { Basic()->NegShl(Shl(shl)); }
 void kxBasic::ITrsShl(int shl, const kxMatrix& mat)            { Basic()->TrsShl(Shl(shl), mat); }
-void kxBasic::ISepShl(int fc, int, int shl2)                   { const New shell(kxElShell, shl2); Basic()->SepShl(Fc(fc)); }
+void kxBasic::ISepShl(int fc, int, int shl2)                   { WithIDs({{kxElShell, shl2}}, [=] { Basic()->SepShl(Fc(fc)); }); }
 void kxBasic::IMrgShl(int fc, int shl1, int)                   { Basic()->MrgShl(Shl(shl1), Fc(fc)); }
-void kxBasic::ICpyShl(int shl1, int shl2) {
-  if (const kxOpMemo* memo = Memo()) {
-    CheckNew(kxElShell, shl2);
-    const kxEdit::Replay::Counters before(Mdl(), memo->maxIDs);
-    Basic()->CpyShl(Shl(shl1));
-  } else {
-    const New shell(kxElShell, shl2);
-    Basic()->CpyShl(Shl(shl1));
-  }
-}
+void kxBasic::ICpyShl(int shl1, int shl2)                      { WithIDs({{kxElShell, shl2}}, [=] { Basic()->CpyShl(Shl(shl1)); }); }
 void kxBasic::IUniShl(int shl1, int shl2)                      { Basic()->UniShl(Shl(shl1), Shl(shl2)); }
 
 void kxBasic::IMrkGrp(int markNew, int)                        { Basic()->MrkGrp(Grp(markNew)); }
@@ -330,7 +284,7 @@ void kxBasic::IMrkSd(int markNew, int)                         { Basic()->MrkSd(
 void kxBasic::IMrkCd(int markNew, int)                         { Basic()->MrkCd(Cv(markNew)); }
 void kxBasic::IMrkPd(int markNew, int)                         { Basic()->MrkPd(Pt(markNew)); }
 
-void kxBasic::IGenGrp(int grp)                                 { const New group(kxElGroup, grp); Basic()->GenGrp(Mdl()); }
+void kxBasic::IGenGrp(int grp)                                 { WithIDs({{kxElGroup, grp}}, [] { Basic()->GenGrp(Mdl()); }); }
 void kxBasic::IDelGrp(int grp)                                 { Basic()->DelGrp(Grp(grp)); }
 void kxBasic::IAddGrp(int grp, int child, int before)          { Basic()->AddGrp(Grp(grp), Grp(child), before ? Grp(before) : nullptr); }
 void kxBasic::IAddShl(int grp, int shl, int before)            { Basic()->AddShl(Grp(grp), Shl(shl), before ? Shl(before) : nullptr); }

@@ -11,8 +11,6 @@
 #include "surface/kxSurface.h"
 
 struct kxEdit::Shell {
-  static constexpr int mark = 1;  // the work bit that SetWorkShl sets
-
   template <class Handle>
   static bool HasOwnData(const Handle* handle) {
     return handle && handle->data_ && !handle->TstFlag(Handle::autoBit);
@@ -37,45 +35,43 @@ struct kxEdit::Shell {
     kxRing::ForEach(shell->topEdge_, [&](kxEdge* edge) { check(edge->curve_); });
     kxRing::ForEach(shell->topVertex_, [&](kxVertex* vertex) { check(vertex->point_); });
   }
-  // The work marks of a shell's elements, handles and data while it lives.
-  class Marks {
-   public:
-    Marks(kxBasic0* basic, kxShell* shell) : basic_(basic), shell_(shell) {
-      basic->SetWorkShl(shell, kxTrue);
-    }
-    Marks(const Marks&) = delete;
-    Marks& operator=(const Marks&) = delete;
-    ~Marks() { basic_->SetWorkShl(shell_, kxFalse); }
-
-   private:
-    kxBasic0* basic_;
-    kxShell* shell_;
-  };
+  // A walk over the geometry data of a shell.
+  static auto VisitData(kxShell* shell) {
+    return kxVisit([shell] { ForHandles(shell, [](auto* handle) { kxUnmark(handle->data_); }); });
+  }
 
   // Whether no handle outside the shell shares its geometry data. A replay may meet free handles that a host
   // has made since; then the shell gets data of its own.
-  static bool OwnsGeometry(kxBasic0* basic, kxShell* shell) {
-    const Marks marks(basic, shell);
+  static bool OwnsGeometry(kxShell* shell) {
+    const auto visit = VisitData(shell);
     const bool isReplay = shell->model_->history_ && shell->model_->history_->HstStat() == kxHstLocked;
     bool owns = true;
-    ForHandles(shell, [&](auto* handle) {
-      if (!handle->TstWork(mark)) return;  // seen with another handle of its data
+    ForHandles(shell, [&]<class Handle>(Handle* handle) {
+      if (!kxFirstVisit(handle->data_)) return;
       unsigned inside = 0, registered = 0;
-      kxRing::ForEach(handle, [&](auto* member) {
+      kxRing::ForEach(handle, [&](const Handle* member) {
         ++registered;
-        if (!member->TstWork(mark)) return;
-        kxAssert(member->TpElem() != nullptr);
-        ++inside;
-        member->ClrWork(mark);
+        inside += ShellOf(member) == shell;
       });
       if (inside == handle->data_->RefCnt()) return;
       if (isReplay && inside == registered) {
+        kxUnmark(handle->data_);
         Part(shell->model_, handle);
+        kxFirstVisit(handle->data_);
       } else {
         owns = false;
       }
     });
     return owns;
+  }
+  static const kxShell* ShellOf(const kxPoint* point) {
+    return point->PtVx() ? point->PtVx()->shell_ : nullptr;
+  }
+  static const kxShell* ShellOf(const kxCurve* curve) {
+    return curve->CvEd() ? curve->CvEd()->shell_ : nullptr;
+  }
+  static const kxShell* ShellOf(const kxSurface* surface) {
+    return surface->SfFc() ? surface->SfFc()->shell_ : nullptr;
   }
 
   // Moves all registered handles of a data element to a copy of it with its ID.
@@ -115,8 +111,9 @@ struct kxEdit::Shell {
   // which with back takes the change back, for when it can't be made everywhere.
   template <class Change>
   static void Transform(kxBasic0* basic, kxShell* shell, const kxMatrix& m, bool enlarges, Change change) {
+    Fits(m.IsFinite());
     Followers followers(m);
-    const auto prepare = [&](kxElem* element) {
+    const auto prepare = [&](auto* element) {
       followers.Add(element);
       Touch(element);
     };
@@ -135,19 +132,19 @@ struct kxEdit::Shell {
     });
     kxRing::ForEach(shell->topVertex_, prepare);
 
-    const Marks marks(basic, shell);
+    const auto visit = VisitData(shell);  // what has been changed
     try {
       ForHandles(shell, [&](auto* handle) {
-        if (!handle->data_->TstWork(mark)) return;
+        if (kxIsVisited(handle->data_)) return;
         change(*handle->data_, false);
-        handle->data_->ClrWork(mark);
+        kxFirstVisit(handle->data_);
       });
       if (enlarges) SnapEnds(shell);
     } catch (...) {
       ForHandles(shell, [&](auto* handle) {
-        if (handle->data_->TstWork(mark)) return;
+        if (!kxIsVisited(handle->data_)) return;
         change(*handle->data_, true);
-        handle->data_->SetWork(mark);
+        kxUnmark(handle->data_);
       });
       throw;
     }
@@ -155,9 +152,9 @@ struct kxEdit::Shell {
   }
 
   // What every transform asks first; returns the history to log to.
-  static kxHistory* Begin(kxBasic0* basic, kxShell* shell) {
+  static kxHistory* Begin(kxShell* shell) {
     kxAssert(shell && shell->model_);
-    Fits(OwnsGeometry(basic, shell));
+    Fits(OwnsGeometry(shell));
     return Log(shell->model_);
   }
 
@@ -179,14 +176,14 @@ struct kxEdit::Shell {
 using Shell = kxEdit::Shell;
 
 void kxBasic0::MvShl(kxShell* shell, const kxVector& move) {
-  kxHistory* const log = Shell::Begin(this, shell);
+  kxHistory* const log = Shell::Begin(shell);
   Shell::Transform(this, shell, kxMatrix().Move(move), false,
                    [&](auto& data, bool back) { data.Move(back ? -move : move); });
   if (log) log->HMvShl(shell->ElID(), move);
 }
 
 void kxBasic0::RotShl(kxShell* shell, const kxVector& axisPt, const kxVector& axisDir, double angle) {
-  kxHistory* const log = Shell::Begin(this, shell);
+  kxHistory* const log = Shell::Begin(shell);
   kxVector axis = axisDir;
   axis.Unit(0);
   const kxMatrix m = kxMatrix().Move(-axisPt).Rotate(axis, angle).Move(axisPt);
@@ -196,15 +193,18 @@ void kxBasic0::RotShl(kxShell* shell, const kxVector& axisPt, const kxVector& ax
 }
 
 void kxBasic0::SclShl(kxShell* shell, const kxVector& center, double factor) {
-  kxHistory* const log = Shell::Begin(this, shell);
-  const kxMatrix m = kxMatrix().Move(-center).Scale(factor).Move(center);
+  kxHistory* const log = Shell::Begin(shell);
+  const auto matrix = [&](double by) { return kxMatrix().Move(-center).Scale(by).Move(center); };
+  kxEdit::Fits(std::isfinite(factor));
+  const kxMatrix m = matrix(factor);
+  if (log) kxEdit::Fits(matrix(1 / factor).IsFinite());  // what undo needs
   Shell::Transform(this, shell, m, Shell::Enlarges(factor),
                    [&](auto& data, bool back) { data.Scale(center, back ? 1 / factor : factor); });
   if (log) log->HSclShl(shell->ElID(), center, factor);
 }
 
 void kxBasic0::MirShl(kxShell* shell, const kxVector& planePt, const kxVector& planeNrm) {
-  kxHistory* const log = Shell::Begin(this, shell);
+  kxHistory* const log = Shell::Begin(shell);
   const kxEpsValues& eps = kxCurEps();
   kxAssert(eps.IsSame21(planeNrm.Length2(), 1, 1e-12));
   const auto image = [&](double x, double y, double z) { return kxVector(x, y, z).Mirror(planeNrm); };
@@ -215,15 +215,15 @@ void kxBasic0::MirShl(kxShell* shell, const kxVector& planePt, const kxVector& p
 }
 
 void kxBasic0::TrsShl(kxShell* shell, const kxMatrix& mat) {
-  kxHistory* const log = Shell::Begin(this, shell);
-  const auto inverse = [&](double tol) { return kxMatrix(mat).Invert(tol); };
-  if (log) inverse(kxCurEps().Eps0());  // what undo needs
+  kxHistory* const log = Shell::Begin(shell);
+  const kxMatrix inverse = kxEdit::Inverse(mat);
+  if (log) kxEdit::Inverse(inverse);  // what undo asks
   kxVector origin, axes[3];
   mat.OrigAxis(&origin, &axes[0], &axes[1], &axes[2]);
   const bool enlarges =
       std::any_of(axes, axes + 3, [](const kxVector& axis) { return Shell::Enlarges(axis.Length()); });
   Shell::Transform(this, shell, mat, enlarges,
-                   [&](auto& data, bool back) { data.Trans(back ? inverse(0) : mat); });
+                   [&](auto& data, bool back) { data.Trans(back ? inverse : mat); });
   if (log) log->HTrsShl(shell->ElID(), mat);
 }
 

@@ -28,7 +28,6 @@ struct kxEdit {
   struct Attr;
   struct Wire;
   struct Erase;
-  struct Replay;
   struct Number;
   class ShellDraft;  // kxShellDraft.h
   template <class Self>
@@ -54,7 +53,8 @@ struct kxEdit {
     return link;
   }
 
-  // Gives an element the next ID of its type, or a given one, and enters it in the model's index.
+  // Gives an element the next ID of its type (see kxWantedIDs), or a given one, and enters it in the model's
+  // index.
   static void Register(kxModel* model, kxElem* element);
   static void Register(kxModel* model, kxElem* element, int id);
   // Takes it out of the index; its ID is 0 afterwards.
@@ -66,7 +66,21 @@ struct kxEdit {
 
   // Marks elements as changed, with the work bits that the world reserved for it.
   static void Touch(kxElem* element) { element->SetWork(kx_World->MdfWork()); }
-  static void TouchGrp(kxElem* element) { element->SetWork(kx_World->MdfWork() & 0xfffd); }
+  static void Touch(kxShell* shell) { shell->Touch(); }
+  static void TouchGrp(kxElem* element) {  // a group, or a member of one
+    element->SetWork(kx_World->MdfWork() & ~kxWork::changed);
+    element->PrMdl()->DoubtGroups();
+  }
+
+  // The inverse of a transform of shells or groups. Raises kxErrInvMatrix unless the two take each other
+  // back.
+  static kxMatrix Inverse(const kxMatrix& m);
+
+  // The two steps that only undo takes. The first members of the rings of the face's shell, as many as the
+  // memo says and connected or not, become a shell; a group gets the matrices of the memo, and its attributes
+  // follow the transform back.
+  static kxShell* Unmerge(kxFace* face, const kxOpMemo& memo);
+  static void RestoreMatrices(kxGroup* group, const kxMatrix& back, const kxOpMemo& memo);
 
   // Runs make, which creates a member of the ring, so that the new member stands at the end and the head
   // stays.
@@ -111,34 +125,46 @@ struct kxEdit {
     kxElem* elements_[8];
   };
 
-  // While it lives, the next element of a type gets the given ID. Afterwards the counter is the larger of
-  // what it was and what it has become; without a new element it is as before.
-  class NextID {
-   public:
-    NextID(kxModel* model, kxElType type, int id) : max_(model->MaxID_(type)), former_(max_), id_(id) {
-      max_ = id - 1;
-    }
-    NextID(const NextID&) = delete;
-    NextID& operator=(const NextID&) = delete;
-    ~NextID() {
-      if (max_ < former_ || max_ < id_) max_ = former_;
-    }
-
-   private:
-    int& max_;
-    int former_;
-    int id_;
-  };
-
-  // Makes a model the current one, with its tolerance, while it lives.
+  // Makes a model the current one, with its tolerance, while it lives. Afterwards the former one is current
+  // again, or none when that has been deleted.
   class Current {
    public:
-    explicit Current(kxModel* model) : former_(kx_World->Basic()->ChgMdl(model)) {}
+    explicit Current(kxModel* model)
+        : former_(kx_World->Basic()->ChgMdl(model)), formerID_(former_ ? former_->ElID() : 0) {}
     Current(const Current&) = delete;
     Current& operator=(const Current&) = delete;
-    ~Current() { kx_World->Basic()->ChgMdl(former_); }
+    ~Current() {
+      if (kx_World) kx_World->Basic()->ChgMdl(kx_World->FindMdl(formerID_) == former_ ? former_ : nullptr);
+    }
 
    private:
     kxModel* former_;
+    int formerID_;
   };
+};
+
+// The IDs that a replayed operation is to give to what it makes. While this lives, kxEdit::Register takes
+// them, those of one type in the order in which they were added.
+class kxWantedIDs {
+ public:
+  explicit kxWantedIDs(kxModel* model) : model_(model), former_(std::exchange(model->wantedIDs_, this)) {}
+  kxWantedIDs(const kxWantedIDs&) = delete;
+  kxWantedIDs& operator=(const kxWantedIDs&) = delete;
+  ~kxWantedIDs() { model_->wantedIDs_ = former_; }
+
+  kxWantedIDs& Add(kxElType type, int id);  // which must be free
+  int Take(kxElType type);                  // 0 when none is left
+  void Keep();                              // after the operation: the model's counters cover them
+
+ private:
+  struct Wanted {
+    kxElType type;
+    int id;
+    bool isTaken;
+  };
+
+  kxModel* model_;
+  kxWantedIDs* former_;
+  int count_ = 0;
+  Wanted wanted_[5];
 };

@@ -1,6 +1,5 @@
 #include "basic/kxShellDraft.h"
 
-#include <algorithm>
 #include <climits>
 
 #include "curve/kxCurve.h"
@@ -9,9 +8,8 @@
 
 using ShellDraft = kxEdit::ShellDraft;
 
-ShellDraft::ShellDraft(kxModel* model) : model_(model), topShell_(model->topShell_) {
+ShellDraft::ShellDraft(kxModel* model) : model_(model), topShell_(model->topShell_), maxIDs_(model->maxIDs_) {
   kxAssert(!model->history_);
-  std::copy_n(model->maxIds_, 32, maxIDs_);
 }
 
 // Halves may still be without a loop, so they go with their edges.
@@ -30,7 +28,7 @@ ShellDraft::~ShellDraft() noexcept(false) {
   }
   delShl(shell_, kxFalse);
   model_->topShell_ = topShell_;
-  std::copy_n(maxIDs_, 32, model_->maxIds_);
+  model_->maxIDs_ = maxIDs_;
 }
 
 void ShellDraft::Reserve(std::int64_t elements) {

@@ -35,5 +35,5 @@ class kxEdit::ShellDraft {
   kxShell* shell_ = nullptr;
   bool isReserved_ = false;
   kxShell* topShell_;  // of the model, to restore
-  std::int32_t maxIDs_[32];
+  kxMaxIDs maxIDs_;
 };

@@ -55,58 +55,58 @@ void kxCurve::copyMember(const kxCurve& source, kxBool noList) {
 
 kxCurve& kxCurve::Decode(kxBool asText, char* buf, int len, int* used) {
   ChkFree();
-  return *this = kx_World->CvLib()->Decode(asText, buf, len, used);
+  return *this = kxReqWorld()->CvLib()->Decode(asText, buf, len, used);
 }
 
 kxCurve& kxCurve::Line(const kxVector& p, const kxVector& q, kxSfData* surface) {
   ChkFree();
-  return *this = kx_World->CvLib()->Line(p, q, surface);
+  return *this = kxReqWorld()->CvLib()->Line(p, q, surface);
 }
 
 kxCurve& kxCurve::Line(const kxVector& p, const kxVector& q, double tol) {
   ChkFree();
-  return *this = kx_World->CvLib()->Line(p, q, tol);
+  return *this = kxReqWorld()->CvLib()->Line(p, q, tol);
 }
 
 kxCurve& kxCurve::Bez3(const kxVector* points, double tol) {
   ChkFree();
-  return *this = kx_World->CvLib()->Bez3(points, tol);
+  return *this = kxReqWorld()->CvLib()->Bez3(points, tol);
 }
 
 kxCurve& kxCurve::Compo(int n, const double* knots, const kxVector* points, double spanTol, double tol) {
   ChkFree();
-  return *this = kx_World->CvLib()->Compo(n, knots, points, spanTol, tol);
+  return *this = kxReqWorld()->CvLib()->Compo(n, knots, points, spanTol, tol);
 }
 
 kxCurve& kxCurve::Compo(int n, const kxArray<kxVector>& points, const kxArray<kxVector>& vectors,
                         const kxArray<kxVector>& middles, double spanTol, double tol) {
   ChkFree();
-  return *this = kx_World->CvLib()->Compo(n, points, vectors, middles, spanTol, tol);
+  return *this = kxReqWorld()->CvLib()->Compo(n, points, vectors, middles, spanTol, tol);
 }
 
 kxCurve& kxCurve::Compo(const kxDoubleAry& knots, const kxArray<kxVector>& points,
                         const kxArray<kxVector>& tangents, const kxArray<kxVector>& middles, double spanTol,
                         double tol) {
   ChkFree();
-  return *this = kx_World->CvLib()->Compo(knots, points, tangents, middles, spanTol, tol);
+  return *this = kxReqWorld()->CvLib()->Compo(knots, points, tangents, middles, spanTol, tol);
 }
 
 kxCurve& kxCurve::Compo(const kxDoubleAry& knots, const kxArray<kxVector>& points,
                         const kxArray<kxVector>& tangents, double spanTol, double tol) {
   ChkFree();
-  return *this = kx_World->CvLib()->Compo(knots, points, tangents, spanTol, tol);
+  return *this = kxReqWorld()->CvLib()->Compo(knots, points, tangents, spanTol, tol);
 }
 
 kxCurve& kxCurve::Circ(const kxVector& start, const kxVector& axisPoint, const kxVector& axis,
                        const kxDoubleAry& angles, double approxTol, double tol) {
   ChkFree();
-  return *this = kx_World->CvLib()->Circ(start, axisPoint, axis, angles, approxTol, tol);
+  return *this = kxReqWorld()->CvLib()->Circ(start, axisPoint, axis, angles, approxTol, tol);
 }
 
 kxCurve& kxCurve::Nurbs(int degree, int n, const double* knots, const kxVector* points, double dataTol,
                         double tol) {
   ChkFree();
-  return *this = kx_World->CvLib()->Nurbs(degree, n, knots, points, dataTol, tol);
+  return *this = kxReqWorld()->CvLib()->Nurbs(degree, n, knots, points, dataTol, tol);
 }
 
 kxSfData* kxCurve::SfData() const {
@@ -189,7 +189,7 @@ kxBool kxCurve::intplCurve() const {
     return half->HfVx()->VxPt()->PosPrm();
   };
   const_cast<kxCurve*>(this)->data_ =
-      kx_World->CvLib()->Line(end(edge->LfHf()), end(edge->RtHf()), 0.0).data_;
+      kxReqWorld()->CvLib()->Line(end(edge->LfHf()), end(edge->RtHf()), 0.0).data_;
   return kxTrue;
 }
 

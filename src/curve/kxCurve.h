@@ -26,6 +26,9 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCurve(kxCvData* data, double tol) : kxCurve(data, nullptr, tol) {}
   kxCurve(kxCvData* data, kxSfData* surface, double tol = 0);
   kxCurve(const kxCurve& source);
+  ~kxCurve() override {
+    if (ElID() != 0) LeaveModel();
+  }
   kxCurve& operator=(const kxCurve& source) {
     Assign(source);
     return *this;

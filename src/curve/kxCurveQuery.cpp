@@ -147,7 +147,7 @@ int kxCurve::CntStat(const kxCurve& next, kxCntStat level) const {
 }
 
 kxIntStat kxCurve::IntCvPt(const kxPoint& p, kxPoint* result) const {
-  return kx_World->Cross()->IntCvPt(*this, p, result);
+  return kxReqWorld()->Cross()->IntCvPt(*this, p, result);
 }
 
 kxCurve kxCurve::Over(const kxPtr<kxCvData>& data) const {

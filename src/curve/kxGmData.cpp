@@ -99,11 +99,12 @@ void kxGmOwned::ClrInfi() {
 }
 
 int kxGmOwned::CountGuard(int change) const {
-  const int count = TstWork(guardBits) / guardUnit + change;
+  constexpr int guardUnit = kxWork::guards & -kxWork::guards;  // the lowest of the bits
+  const int count = TstWork(kxWork::guards) / guardUnit + change;
   kxAssert(count >= 0);
-  if (count > guardBits / guardUnit) kxErrOverflow().Throw(__FILE__, __LINE__);
+  if (count > kxWork::guards / guardUnit) kxErrOverflow().Throw(__FILE__, __LINE__);
   kxGmOwned* const self = const_cast<kxGmOwned*>(this);
-  self->ClrWork(guardBits);
+  self->ClrWork(kxWork::guards);
   self->SetWork(count * guardUnit);
   return count;
 }
@@ -111,6 +112,34 @@ int kxGmOwned::CountGuard(int change) const {
 template <class Self, class Data>
 kxGmHandle<Self, Data>::~kxGmHandle() {
   kxInDestructor([this] { kxAssert(!next_ && !prev_); });
+}
+
+template <class Self, class Data>
+void kxGmHandle<Self, Data>::LeaveModel() {
+  if (ElID() == 0 || !owner_) return;
+  kxModel* const model = owner_->PrMdl();
+  const auto leave = [](auto* carrier, Self*& slot) {
+    slot = nullptr;
+    carrier->shell_->Touch();
+  };
+  if (kxTpElem* const carrier = TpElem()) {
+    if constexpr (std::is_same_v<Self, kxPoint>)
+      leave(static_cast<kxVertex*>(carrier), static_cast<kxVertex*>(carrier)->point_);
+    if constexpr (std::is_same_v<Self, kxCurve>)
+      leave(static_cast<kxEdge*>(carrier), static_cast<kxEdge*>(carrier)->curve_);
+    if constexpr (std::is_same_v<Self, kxSurface>)
+      leave(static_cast<kxFace*>(carrier), static_cast<kxFace*>(carrier)->surface_);
+  }
+  const auto forget = [model](kxElem* element) {
+    model->hash_->Remove(element);
+    element->SetID(0);
+  };
+  if (next_ == this) forget(data_);
+  if (next_) Unlink();
+  forget(this);
+  ClrFlag(carriedBit | autoBit);
+  owner_ = nullptr;
+  kxInDestructor([] { kxAssert(false); });
 }
 
 template <class Self, class Data>

@@ -109,10 +109,6 @@ class kxGmOwned : public kxGmElem {
   int CountGuard(int change) const;
 
   kxElem* owner_ = nullptr;
-
- private:
-  static constexpr int guardUnit = 0x10;  // work bits 4 to 7 hold the number
-  static constexpr int guardBits = 0xF0;
 };
 
 // What points, curves and surfaces have in common. Self is the handle class, Data its data class. A
@@ -137,6 +133,10 @@ class kxGmHandle : public kxGmOwned {
 
   void Link();    // into the ring of its data, as the new head
   void Unlink();  // the previous member becomes the head
+
+  // For the destructors of the classes: a registered handle must not be deleted. It raises, but leaves its
+  // carrier, its ring and the index of its model first, so that nothing leads to it any more.
+  void LeaveModel();
 
   void ChkFree() const {  // a registered handle is not changed directly
     if (ElID() != 0) [[unlikely]]

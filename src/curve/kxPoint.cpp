@@ -88,37 +88,37 @@ kxPoint::kxPoint(const kxPoint& source) : kxPrmHandle(kxElPoint) {
 
 kxPoint& kxPoint::Point(const kxVector& xyz, double tol) {
   ChkFree();
-  return *this = kx_World->PtLib()->Point(xyz, tol);
+  return *this = kxReqWorld()->PtLib()->Point(xyz, tol);
 }
 
 kxPoint& kxPoint::Point(double t, kxCvData* curve) {
   ChkFree();
-  return *this = kx_World->PtLib()->Point(t, curve);
+  return *this = kxReqWorld()->PtLib()->Point(t, curve);
 }
 
 kxPoint& kxPoint::Point(const kxVector& prm, kxCvData* curve) {
   ChkFree();
-  return *this = kx_World->PtLib()->Point(prm, curve);
+  return *this = kxReqWorld()->PtLib()->Point(prm, curve);
 }
 
 kxPoint& kxPoint::Point(const kxVector& uv, kxSfData* surface) {
   ChkFree();
-  return *this = kx_World->PtLib()->Point(uv, surface);
+  return *this = kxReqWorld()->PtLib()->Point(uv, surface);
 }
 
 kxPoint& kxPoint::SfPos(const kxSurface& surface, double u, double v) {
   ChkFree();
-  return *this = kx_World->PtLib()->SfPos(surface, u, v);
+  return *this = kxReqWorld()->PtLib()->SfPos(surface, u, v);
 }
 
 kxPoint& kxPoint::CvPos(const kxCurve& curve, double t) {
   ChkFree();
-  return *this = kx_World->PtLib()->CvPos(curve, t);
+  return *this = kxReqWorld()->PtLib()->CvPos(curve, t);
 }
 
 kxPoint& kxPoint::Decode(kxBool asText, char* buf, int len, int* used) {
   ChkFree();
-  return *this = kx_World->PtLib()->Decode(asText, buf, len, used);
+  return *this = kxReqWorld()->PtLib()->Decode(asText, buf, len, used);
 }
 
 char* kxPoint::Encode(kxBool asText, int* len) const {
@@ -180,7 +180,7 @@ kxBool kxPoint::OnPlane(const kxVector& p, const kxVector& normal) const {
 }
 
 kxIntStat kxPoint::IntPtPt(const kxPoint& other, kxPoint* result) const {
-  return kx_World->Cross()->IntPtPt(*this, other, result);
+  return kxReqWorld()->Cross()->IntPtPt(*this, other, result);
 }
 
 kxStat kxPoint::IsValid() const {

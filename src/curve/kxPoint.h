@@ -77,6 +77,9 @@ class kxPoint final : public kxPrmHandle<kxPoint, kxPtData> {
   kxPoint(kxPtData* data, double tol) : kxPoint(data, nullptr, tol) {}
   kxPoint(kxPtData* data, kxGmData* space, double tol = 0) : kxPrmHandle(kxElPoint, data, space, tol) {}
   kxPoint(const kxPoint& source);
+  ~kxPoint() override {
+    if (ElID() != 0) LeaveModel();
+  }
   kxPoint& operator=(const kxPoint& source) {
     Assign(source);
     return *this;

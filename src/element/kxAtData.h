@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstring>
+#include <memory>
 
 #include "element/kxElem.h"
 #include "foundation/kxMatrix.h"
@@ -309,9 +310,9 @@ class kxAtFollowing : public kxAtCoded<Self, Values, code> {
   using kxAtCoded<Self, Values, code>::kxAtCoded;
   kxAtData* UpdTrsShl(const kxMatrix& m, kxElem*) const override {
     if (this->AtSize() < 1) return nullptr;
-    auto* const moved = static_cast<Self*>(this->Copy());
+    std::unique_ptr<Self> moved(static_cast<Self*>(this->Copy()));
     for (int i = 0; i < moved->AtSize(); ++i) Self::Follow(moved->First()[i], m);
-    return moved;
+    return moved.release();
   }
   void OnSetAttr(kxElem* element) const override { this->OnSetTrsAttr(element); }
   void OnDelAttr(kxElem* element) const override { this->OnDelTrsAttr(element); }

@@ -249,7 +249,6 @@ void kxAtData::PreDelGrp(kxGroup* g) const { Rule(this).Drop(g); }
 void kxAtData::OnDelTrsAttr(kxElem* element) const {
   kxAssert(element && (AtSize() > 0) == (AtData() != nullptr));
   if (!AtData()) return;
-  constexpr int geometryKnown = 8;  // work bit of curves and surfaces
   const int changed = kx_World->MdfWork();
   switch (element->ElType()) {
     case kxElVertex:
@@ -260,21 +259,21 @@ void kxAtData::OnDelTrsAttr(kxElem* element) const {
       auto* const edge = static_cast<kxEdge*>(element);
       edge->SetWork(changed);
       edge->EdShl()->SetWork(changed);
-      if (edge->EdCv()) edge->EdCv()->ClrWork(geometryKnown);
+      if (edge->EdCv()) edge->EdCv()->ClrWork(kxWork::placed);
       break;
     }
     case kxElFace: {
       auto* const face = static_cast<kxFace*>(element);
       face->SetWork(changed);
       face->FcShl()->SetWork(changed);
-      if (face->FcSf()) face->FcSf()->ClrWork(geometryKnown);
+      if (face->FcSf()) face->FcSf()->ClrWork(kxWork::placed);
       break;
     }
     case kxElShell:
       element->SetWork(changed);
       break;
     case kxElGroup:
-      element->SetWork(changed & ~2);
+      element->SetWork(changed & ~kxWork::changed);
       break;
     default:
       break;
@@ -292,10 +291,10 @@ bool HasPointsOf(const kxElem* element, const kxAtData* attribute) {
 
 void kxAtTrsPnt::OnSetAttr(kxElem* element) const {
   OnSetTrsAttr(element);
-  if (HasPointsOf(element, this)) element->SetWork(kxShell::noTopo);
+  if (HasPointsOf(element, this)) element->SetWork(kxWork::noTopo);
 }
 
 void kxAtTrsPnt::OnDelAttr(kxElem* element) const {
   OnDelTrsAttr(element);
-  if (HasPointsOf(element, this)) element->ClrWork(kxShell::noTopo);
+  if (HasPointsOf(element, this)) element->ClrWork(kxWork::noTopo);
 }

@@ -176,19 +176,23 @@ kxBool kxElHash::Rehash(kxBool clearTemp, int* maxGeom, int* maxTopo, int extra)
   kxAssert(!maxGeom == !maxTopo && extra >= 0);
   const int size = WantedSize(extra);
   if (maxGeom) {
-    std::fill_n(maxGeom, 16, 0);
-    std::fill_n(maxTopo, 16, 0);
+    kxMaxIDs highest;
     ForEach([&](const Slot& slot) {
-      const int family = slot.type & 0x30;
-      kxAssert(family == 0x10 || family == 0x20);
-      int& max = (family == 0x10 ? maxGeom : maxTopo)[slot.type & 15];
+      int& max = highest[static_cast<kxElType>(slot.type)];
       max = std::max(max, slot.id);
       if (clearTemp) slot.element->ClrAttr(kxAtAll, kxAtTempOnly);
     });
+    highest.ToTables(maxGeom, maxTopo);
   }
   if (!size) return kxFalse;
   Rebuild(size);
   return kxTrue;
+}
+
+kxMaxIDs kxElHash::InUse(kxBool clearTemp) {
+  int geometry[kxMaxIDs::tableSize], topology[kxMaxIDs::tableSize];
+  Rehash(clearTemp, geometry, topology, 0);
+  return kxMaxIDs::FromTables(geometry, topology);
 }
 
 void kxElHash::Rebuild(int size) {

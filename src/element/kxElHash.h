@@ -1,7 +1,7 @@
 // Finds the elements of a model by element type and ID.
 #pragma once
 
-#include "element/kxElem.h"
+#include "element/kxMaxIDs.h"
 
 // Open addressing over element pointers, which it doesn't own. The first 4095 slots are inside the object. An
 // element's type and ID must not change while it is in a hash.
@@ -33,6 +33,8 @@ class kxElHash : public kxMemory {
   // entries it visits every element: it collects the highest ID of each type (index: type & 15) and, when
   // asked, removes the temporary attributes. Returns whether the table was rebuilt.
   virtual kxBool Rehash(kxBool clearTemp, int* maxGeom, int* maxTopo, int extra);
+
+  kxMaxIDs InUse(kxBool clearTemp);  // the highest IDs, by that pass
 
   static int KeyNum(kxElType type, int id, int size);  // 0 to size - 1
 

@@ -55,6 +55,8 @@ kxArray<kxPtr<kxAtData>> kxElem::AllAttr() const {
   return attributes_ ? attributes_->GetAll() : kxArray<kxPtr<kxAtData>>();
 }
 
+bool kxElem::HasTempAttr() const { return attributes_ && attributes_->HasTemp(); }
+
 bool kxElem::IsRouted(kxAtType type, const char* name) const {
   if (type == kxAtLogged) return true;
   const kxModel* const model = IsTopo() ? PrMdl() : nullptr;
@@ -64,7 +66,10 @@ bool kxElem::IsRouted(kxAtType type, const char* name) const {
 
 kxPtr<kxAtData> kxElem::StoreAttr(const kxPtr<kxAtData>& value) {
   if (!attributes_) attributes_ = new kxAtHash;
-  if (value->IsTemp()) attributes_->SetTemp();
+  if (value->IsTemp()) {
+    attributes_->SetTemp();
+    if (kx_World) ++kx_World->tempsStored_;
+  }
   return attributes_->Insert(value);
 }
 
@@ -110,6 +115,8 @@ kxPtr<kxAtData> kxElem::ChgAttr(kxPtr<kxAtData> value, int start, int delta, int
       // Overwriting the values that will be dropped logs them, so that undo brings them back.
       const kxPtr<kxAtData> stored = GetAttr(name);
       CheckChange(stored, value, start, delta);
+      if (PrMdl() && PrMdl()->LcHst() && !kxOpCanLogChange(n, delta))
+        kxErrInvBasic().Throw(__FILE__, __LINE__);
       const kxPtr<kxAtData> blank = value->Instance();
       blank->ChgSize(-delta);
       euler->ChgAt(this, blank, stored->AtSize() + delta, 0);

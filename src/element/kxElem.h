@@ -13,8 +13,7 @@ class kxAtHash;
 class kxMatrix;
 class kxModel;
 
-// Element types. The family is in bits 4 and 5: 0x1. geometry, 0x2. topology, 0x3. history; the low four bits
-// index the tables of highest IDs.
+// Element types. The family is in bits 4 and 5: 0x1. geometry, 0x2. topology, 0x3. history.
 enum kxElType : int {
   kxElNone = 0,  // abstract bases
   kxElPtData = 0x10,
@@ -74,9 +73,11 @@ enum kxAtClear : int {
   friend class kxMdlOp0;         \
   friend class kxPrwModelReader; \
   friend class kxPrwModelWriter; \
+  template <class, class>        \
+  friend class kxGmHandle;       \
   friend struct kxTestAccess;
 
-// Elements are not reference counted: the header word holds work bits (marks of operations) and a flag byte
+// Elements are not reference counted: the header word holds work bits (kxWork.h) and a flag byte
 // (state of the class). A copy is a new element: no ID, no tag, no attributes; assignment leaves those of the
 // target alone.
 class kxElem : public kxMemory {
@@ -128,6 +129,7 @@ class kxElem : public kxMemory {
   void UpdAttr(const kxMatrix& m, kxAtType type);
 
  private:
+  bool HasTempAttr() const;  // may answer true for one that is gone
   bool IsRouted(kxAtType type, const char* name) const;
   kxPtr<kxAtData> TakeAttr(const char* name);  // out of the table, which goes with its last attribute
   kxPtr<kxAtData> StoreAttr(const kxPtr<kxAtData>& value);

@@ -7,14 +7,15 @@
 kxGroup::kxGroup(kxModel* model) : kxTpElem(kxElGroup), model_(model) {
   kxAssert(model != nullptr);
   kxRing::Insert(model->topGroup_, this);
-  SetWork(kx_World->MdfWork() & ~kxModel::groupsChanged);
-  model->SetWork(kxModel::groupsChanged);
+  SetWork(kx_World->MdfWork() & ~kxWork::changed);
+  model->SetWork(kxWork::newGroups);
+  model->DoubtGroups();
 }
 
 kxGroup::~kxGroup() {
   const bool isLinked = model_ && kxRing::IsLinked(this);
   if (isLinked) {
-    model_->SetWork(kxModel::groupsChanged);
+    model_->SetWork(kxWork::newGroups);
     kxRing::Remove(model_->topGroup_, this);
   }
   const bool isEmpty =
@@ -83,7 +84,7 @@ kxStat kxGroup::IsValid() const {
   CheckSet(shells_, kxElShell,
            [this](kxTpElem* shell) { return static_cast<kxShell*>(shell)->ShlGrp() == this; });
   kxCheck(!childToParent_ == !parentToChild_);
-  kxCheck(!childToParent_ || (*childToParent_ * *parentToChild_).IsUnit(1000 * kxCurEps().Eps0()));
+  kxCheck(!childToParent_ || childToParent_->IsInverse(*parentToChild_));
   kxAssert(!transient_);
   return kxStatOk;
 }

@@ -30,9 +30,9 @@ class GroupMarks {
 
 }  // namespace
 
-kxModel::kxModel(kxTpEnv* world, kxMdlType type) : kxTpEnv(world) {
+kxModel::kxModel(kxTpEnv* world, kxMdlType type) : kxTpEnv(world), hasIndex_(type != kxMdlNoIndex) {
   kxAssert(world && world->ElType() == kxElWorld);
-  hash_ = type == kxMdlNoIndex ? static_cast<kxElHash*>(new kxElHashStub) : new kxElHashUser;
+  hash_ = hasIndex_ ? static_cast<kxElHash*>(new kxElHashUser) : new kxElHashStub;
 }
 
 kxModel::~kxModel() {
@@ -145,15 +145,55 @@ kxBool kxModel::ClrMode(kxWldMode m) {
   return was;
 }
 
-void kxModel::SetMaxIDs(const int* maxGeom, const int* maxTopo) {
-  std::copy_n(maxTopo, 16, maxIds_);
-  std::copy_n(maxGeom, 16, maxIds_ + 16);
+bool kxModel::LowerMaxIDs() {
+  constexpr int mostMisses = 1000;  // then one pass over all elements is taken to be cheaper
+  int misses = 0;
+  kxMaxIDs::ForTypes([&](kxElType type) {
+    for (int& max = maxIDs_[type]; max > 0 && misses < mostMisses && !FindElem(max, type); --max) ++misses;
+  });
+  return misses < mostMisses;
+}
+
+void kxModel::Tidy() {
+  kxAssert(hasIndex_);
+  const std::uint64_t stored = kx_World->TempsStored();
+  if (tempsStripped_ != stored || !LowerMaxIDs()) maxIDs_ = hash_->InUse(kxTrue);
+  ClrAttr(kxAtAll, kxAtTempOnly);
+  tempsStripped_ = stored;
+}
+
+// Consistency.
+
+void kxModel::ChkIndexed() const {
+  kxCheck(ElID() > 0 && ElID() <= kx_World->MaxMdlID() && kx_World->FindMdl(ElID()) == this);
+}
+
+kxStat kxModel::ChkGroups() const {
+  const kxStat stat = kxRing::Check(topGroup_, &kxGroup::GrpMdl, this);
+  kxCheck(GrpValid() == kxStatOk);
+  return stat;
 }
 
 kxStat kxModel::IsValid() const {
-  kxCheck(ElID() > 0 && ElID() <= kx_World->MaxMdlID() && kx_World->FindMdl(ElID()) == this);
-  kxStat stat = kxRing::Check(topGroup_, &kxGroup::GrpMdl, this);
-  stat = kxWorse(stat, kxRing::Check(topShell_, &kxShell::ShlMdl, this));
-  kxCheck(GrpValid() == kxStatOk);
+  ChkIndexed();
+  const kxStat stat = ChkGroups();
+  return kxWorse(stat, kxRing::Check(topShell_, &kxShell::ShlMdl, this));
+}
+
+void kxModel::DoubtAll() {
+  DoubtGroups();
+  kxRing::ForEach(topShell_, [](kxShell* shell) { shell->Doubt(); });
+}
+
+kxStat kxModel::IsStillValid() {
+  ChkIndexed();
+  kxStat stat = areGroupsInDoubt_ ? ChkGroups() : kxStatOk;
+  areGroupsInDoubt_ = stat != kxStatOk;
+  for (kxShell* next = inDoubt_; next;) {
+    kxShell* const shell = std::exchange(next, next->nextInDoubt_);
+    const kxStat own = shell->IsValid();
+    if (own == kxStatOk) shell->Trust();
+    stat = kxWorse(stat, own);
+  }
   return stat;
 }

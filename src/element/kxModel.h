@@ -7,6 +7,7 @@
 
 class kxHistory;
 class kxWorld;
+class kxWantedIDs;
 
 // Owns the rings of its groups and shells, and through the shells all topology and geometry; the index of its
 // elements; the highest ID issued for each kind of element; its history, when it has one. Models are made and
@@ -15,10 +16,10 @@ class kxModel final : public kxTpEnv {
   KX_EDITORS
   friend class kxGroup;
   friend class kxShell;
+  friend class kxWantedIDs;
+  friend class kxWorld;
 
  public:
-  static constexpr int groupsChanged = 2;  // work bit: a group was made or killed
-
   kxElType ElType() const override { return kxElModel; }
   kxModel* PrMdl() const override { return const_cast<kxModel*>(this); }
 
@@ -38,6 +39,7 @@ class kxModel final : public kxTpEnv {
   kxArray<kxShell*> AllShl() const;
 
   // The highest ID issued for a type of element.
+  const kxMaxIDs& MaxIDs() const { return maxIDs_; }
   int MaxID(kxElType type) const { return const_cast<kxModel*>(this)->MaxID_(type); }
   int MaxGrpID() const { return MaxID(kxElGroup); }
   int MaxShlID() const { return MaxID(kxElShell); }
@@ -58,6 +60,8 @@ class kxModel final : public kxTpEnv {
   void UpdateMaxTag(int tag) {
     if (tag > maxTag_) maxTag_ = tag;
   }
+
+  bool HasIndex() const { return hasIndex_; }  // all but those made as kxMdlNoIndex
 
   // Whether the element is one of this model's: it has an ID that was issued, and is found by it.
   bool Has(const kxElem* element) const;
@@ -109,24 +113,41 @@ class kxModel final : public kxTpEnv {
   ~kxModel() override;
 
   int& MaxID_(kxElType type);
-  // All counters from the two tables of 16 entries that a collecting kxElHash::Rehash fills.
-  void SetMaxIDs(const int* maxGeom, const int* maxTopo);
+
+  // At the end of an operation: lowers the counters to the IDs in use and removes the temporary attributes of
+  // the model and all in it. Mostly without a pass over the elements.
+  void Tidy();
+
+  // The short check of the world (kxWorld::IsStillValid) takes a shell or the groups for valid as long as
+  // nobody has called them into doubt since they passed it.
+  void DoubtGroups() { areGroupsInDoubt_ = true; }
+  void DoubtAll();
 
  private:
+  bool LowerMaxIDs();  // false when the IDs in use lie too far below
+  void ChkIndexed() const;
+  kxStat ChkGroups() const;
+  kxStat IsStillValid();
+
   kxHistory* history_ = nullptr;
   double tolerance_ = 0;
   double scale_ = 1;
   kxGroup* topGroup_ = nullptr;
   kxShell* topShell_ = nullptr;
-  std::int32_t maxIds_[32] = {};  // by type & 31
+  kxMaxIDs maxIDs_;
+  kxWantedIDs* wantedIDs_ = nullptr;  // while a record is replayed
   std::int32_t maxTag_ = 0;
   kxElHash* hash_;  // owned
   std::uint32_t mode_ = 0;
+  bool hasIndex_;
+  bool areGroupsInDoubt_ = false;
+  kxShell* inDoubt_ = nullptr;       // the first of a list
+  std::uint64_t tempsStripped_ = 0;  // the world's count of temporary attributes at the last Tidy
 };
 
 inline int& kxModel::MaxID_(kxElType type) {
   kxAssert(type >= kxElPtData && type <= kxElGroup);
-  return maxIds_[type & 31];
+  return maxIDs_[type];
 }
 
 inline kxShell* kxShell::NextShl() const { return kxRing::Next(this, model_->TopShl()); }

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr int hasNormal = 4;  // work bit of a face: F!OutNrm holds the normal of its outer loop
-
 // The position of a vertex, which must have one.
 const kxVector& Position(const kxVertex* vertex) {
   kxAssert(vertex && vertex->VxPt() && vertex->VxPt()->PtData());
@@ -37,37 +35,57 @@ kxStat Accept(const int (&kinds)[3], int setType, int kind) {
   return setType >= 0 && setType < 3 && (kinds[setType] >> kind & 1) ? kxStatOk : kxStatIncomplete;
 }
 
-// A member joins and leaves a ring of its shell; both mark the shell as changed. One that isn't ready to die
-// raises, but leaves first, so that nothing leads to it any more.
+}  // namespace
+
+void kxShell::Doubt() {
+  if (inDoubtAt_) return;
+  inDoubtAt_ = &model_->inDoubt_;
+  nextInDoubt_ = std::exchange(model_->inDoubt_, this);
+  if (nextInDoubt_) nextInDoubt_->inDoubtAt_ = &nextInDoubt_;
+}
+void kxShell::Trust() {
+  if (!inDoubtAt_) return;
+  if (nextInDoubt_) nextInDoubt_->inDoubtAt_ = inDoubtAt_;
+  *std::exchange(inDoubtAt_, nullptr) = std::exchange(nextInDoubt_, nullptr);
+}
+
+void kxShell::Touch() {
+  SetWork(kx_World->MdfWork());
+  Doubt();
+}
+
 template <class T>
-void Join(kxShell* shell, T* kxShell::*head, T* member) {
+void kxShell::Join(kxShell* shell, T* kxShell::*head, T* member) {
   kxAssert(shell != nullptr);
   kxRing::Insert(shell->*head, member);
   member->SetWork(kx_World->MdfWork());
-  shell->SetWork(kx_World->MdfWork());
+  shell->Touch();
 }
+// One that isn't ready to die raises, but leaves first, so that nothing leads to it any more.
 template <class T>
-void Leave(kxShell* shell, T* kxShell::*head, T* member, bool isReady) {
+void kxShell::Leave(kxShell* shell, T* kxShell::*head, T* member, bool isReady) {
   const bool isLinked = shell && kxRing::IsLinked(member);
   if (isLinked) {
     kxRing::Remove(shell->*head, member);
-    shell->SetWork(kx_World->MdfWork());
+    shell->Touch();
   }
   kxInDestructor([&] { kxAssert(isLinked && isReady); });
 }
 
-}  // namespace
-
 kxVertex::kxVertex(kxShell* shell) : kxTpElem(kxElVertex), shell_(shell) {
-  Join(shell, &kxShell::topVertex_, this);
+  kxShell::Join(shell, &kxShell::topVertex_, this);
 }
-kxVertex::~kxVertex() { Leave(shell_, &kxShell::topVertex_, this, !point_); }
+kxVertex::~kxVertex() { kxShell::Leave(shell_, &kxShell::topVertex_, this, !point_); }
 
-kxEdge::kxEdge(kxShell* shell) : kxTpElem(kxElEdge), shell_(shell) { Join(shell, &kxShell::topEdge_, this); }
-kxEdge::~kxEdge() { Leave(shell_, &kxShell::topEdge_, this, !curve_); }
+kxEdge::kxEdge(kxShell* shell) : kxTpElem(kxElEdge), shell_(shell) {
+  kxShell::Join(shell, &kxShell::topEdge_, this);
+}
+kxEdge::~kxEdge() { kxShell::Leave(shell_, &kxShell::topEdge_, this, !curve_); }
 
-kxFace::kxFace(kxShell* shell) : kxTpElem(kxElFace), shell_(shell) { Join(shell, &kxShell::topFace_, this); }
-kxFace::~kxFace() { Leave(shell_, &kxShell::topFace_, this, !surface_ && !top_); }
+kxFace::kxFace(kxShell* shell) : kxTpElem(kxElFace), shell_(shell) {
+  kxShell::Join(shell, &kxShell::topFace_, this);
+}
+kxFace::~kxFace() { kxShell::Leave(shell_, &kxShell::topFace_, this, !surface_ && !top_); }
 
 kxLoop::kxLoop(kxFace* face) : kxTpElem(kxElLoop) { AddFc(face); }
 kxLoop::~kxLoop() {
@@ -88,9 +106,10 @@ kxFace* kxLoop::RelFc() {
 kxShell::kxShell(kxModel* model) : kxTpElem(kxElShell), model_(model) {
   kxAssert(model != nullptr);
   kxRing::Insert(model->topShell_, this);
-  SetWork(kx_World->MdfWork());
+  Touch();
 }
 kxShell::~kxShell() {
+  Trust();
   const bool isLinked = model_ && kxRing::IsLinked(this);
   if (isLinked) kxRing::Remove(model_->topShell_, this);
   const bool isEmpty = !topFace_ && !topEdge_ && !topVertex_ && !set_ && !group_ && !transient_;
@@ -161,8 +180,8 @@ kxVector kxLoop::LpCen() const {
 kxVector kxLoop::LpNorm(double* area, kxVector* chord) const {
   kxAssert(face_ && face_->FcShl() && face_->PrMdl());
   const bool isStored = !area && !chord && this == face_->OutLp() &&
-                        (face_->TstWork(hasNormal) || PrMdl()->GetMode(kxWldKeepNormal));
-  if (isStored && face_->TstWork(hasNormal)) {
+                        (face_->TstWork(kxWork::hasNormal) || PrMdl()->GetMode(kxWldKeepNormal));
+  if (isStored && face_->TstWork(kxWork::hasNormal)) {
     kxAssert(PrMdl()->GetMode(kxWldKeepNormal));
     const kxPtr<kxAtData> stored = face_->GetAttr(KX_ATNM_F_OUTNRM);
     kxAssert(stored && stored->AtSize() == 1 && stored->AtData());
@@ -215,7 +234,7 @@ kxVector kxLoop::LpNorm(double* area, kxVector* chord) const {
     const kxPtr<kxAtData> stored = new kxAtVector(KX_ATNM_F_OUTNRM);
     stored->SetData(&normal, 1);
     face_->SetAttr(stored, 0);
-    face_->SetWork(hasNormal);
+    face_->SetWork(kxWork::hasNormal);
   }
   return normal;
 }
@@ -269,8 +288,8 @@ kxShlStat kxShell::ShlStat() const {
   return !with ? kxShlNoSf : without ? kxShlSomeSf : kxShlAllSf;
 }
 
-kxBool kxShell::IsBCurve() const { return ShlCs() && TstWork(special); }
-kxBool kxShell::IsNPatch() const { return ShlSs() && TstWork(special); }
+kxBool kxShell::IsBCurve() const { return ShlCs() && TstWork(kxWork::special); }
+kxBool kxShell::IsNPatch() const { return ShlSs() && TstWork(kxWork::special); }
 kxBool kxShell::IsSPolyln() const { return ShlCs() && GetAttr(KX_ATNM_S_SPLYLN); }
 
 kxBox kxShell::BndBox(kxBoxType type, kxBool) const {

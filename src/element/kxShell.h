@@ -9,7 +9,7 @@
 // nothing else. An element must be without geometry and members when it dies.
 #pragma once
 
-#include "element/kxElem.h"
+#include "element/kxWork.h"
 #include "foundation/kxBox.h"
 #include "foundation/kxVector.h"
 
@@ -199,6 +199,7 @@ class kxShell final : public kxTpElem {
   KX_EDITORS
   friend class kxEdge;
   friend class kxFace;
+  friend class kxModel;
   friend class kxVertex;
 
  public:
@@ -231,7 +232,7 @@ class kxShell final : public kxTpElem {
   kxCvSeq* ShlCs() const;
   kxShlStat ShlStat() const;
 
-  kxBool IsNoTopo() const { return TstWork(noTopo) != 0; }
+  kxBool IsNoTopo() const { return TstWork(kxWork::noTopo) != 0; }
   kxBool IsBCurve() const;
   kxBool IsNPatch() const;
   kxBool IsSPolyln() const;
@@ -244,17 +245,25 @@ class kxShell final : public kxTpElem {
   kxBool Volume(kxTsType ts, int count, double tol, const kxMatrix& m, double* volume, kxVector* centroid,
                 kxVector* inertia) const;
 
-  // Work bits.
-  static constexpr int noTopo = 4;   // points only
-  static constexpr int special = 8;  // boundary curves, or patches with any number of sides
-
  protected:
   explicit kxShell(kxModel* model);
   ~kxShell() override;
 
   kxFace* FcSeg() const { return faceSegment_; }
 
+  void Touch();  // marks it as changed, and calls it into doubt
+
  private:
+  // A member joins and leaves one of the rings.
+  template <class T>
+  static void Join(kxShell* shell, T* kxShell::*head, T* member);
+  template <class T>
+  static void Leave(kxShell* shell, T* kxShell::*head, T* member, bool isReady);
+
+  // Into and out of the model's list of shells that are not known to be valid.
+  void Doubt();
+  void Trust();
+
   kxModel* model_;
   kxShell* next_ = nullptr;
   kxShell* prev_ = nullptr;
@@ -265,6 +274,8 @@ class kxShell final : public kxTpElem {
   kxGmElem* set_ = nullptr;  // owned
   kxFace* faceSegment_ = nullptr;
   void* transient_ = nullptr;  // of a running operation; null between operations
+  kxShell* nextInDoubt_ = nullptr;
+  kxShell** inDoubtAt_ = nullptr;  // the link of that list that leads here; null when it isn't in it
 };
 
 inline kxModel* kxVertex::PrMdl() const { return shell_->ShlMdl(); }

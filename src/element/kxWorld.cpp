@@ -134,7 +134,7 @@ kxStat kxWorld::InitWld(kxGeom* geom, kxTopo* topo) {
     if (!loadGeom(std::move(newGeom)) || !loadTopo(std::move(newTopo))) return kxStatInvalid;
     if (geom_->RegAttr(this) == kxStatInvalid || topo_->RegAttr(this) == kxStatInvalid) return kxStatInvalid;
     kxAssert(mode_ == 0 && work_ == 0);
-    work_ = kxModel::groupsChanged;
+    work_ = kxWork::changed;
     models_ = std::move(models);
     return kxStatOk;
   } catch (const NIMError&) {
@@ -297,7 +297,7 @@ int kxWorld::RsvWork(kxBool onCreate) {
 }
 
 void kxWorld::CanWork(int mask) {
-  kxAssert((mask & ~0xff00) == 0);
+  kxAssert((mask & ~kxWork::reservable) == 0);
   work_ &= ~static_cast<unsigned>(mask << reserved | mask);
 }
 
@@ -331,12 +331,25 @@ kxModel* kxWorld::FindMdl(int id) const {
   return models_ ? static_cast<kxModel*>(models_->Search(kxElModel, id)) : nullptr;
 }
 
-kxStat kxWorld::IsValid() const {
+template <class Check>
+kxStat kxWorld::CheckModels(Check check) const {
   kxCheck(ElID() == 0);
   kxStat stat = kxStatOk;
-  for (const kxModel* model = TopMdl(); model; model = model->NextMdl()) {
+  for (kxModel* model = TopMdl(); model; model = model->NextMdl()) {
     kxCheck(model->ElType() == kxElModel && model->MdlWld() == this && kxRing::IsSound<kxTpEnv>(model));
-    stat = kxWorse(stat, model->IsValid());
+    stat = kxWorse(stat, check(model));
   }
   return stat;
+}
+
+kxStat kxWorld::IsValid() const {
+  return CheckModels([](const kxModel* model) { return model->IsValid(); });
+}
+
+kxStat kxWorld::IsStillValid() {
+  const std::array eps{eps_.Eps1(), eps_.Tol1(), eps_.Eps0()};
+  if (std::exchange(checkedEps_, eps) != eps) {
+    for (kxModel* model = TopMdl(); model; model = model->NextMdl()) model->DoubtAll();
+  }
+  return CheckModels([](kxModel* model) { return model->IsStillValid(); });
 }

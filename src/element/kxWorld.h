@@ -1,6 +1,7 @@
 // The one environment of the process in which all models live.
 #pragma once
 
+#include <array>
 #include <memory>
 
 #include "element/kxAtHash.h"
@@ -14,6 +15,8 @@
 // NewWld, sets it up with InitWld and the two factories, and ends it with TermWld and DelWld.
 class kxWorld final : public kxTpEnv {
   KX_EDITORS
+  friend class kxElem;
+
  public:
   static void* operator new(std::size_t size);
   static void operator delete(void* block, std::size_t size);
@@ -57,6 +60,8 @@ class kxWorld final : public kxTpEnv {
   int AttrSize(kxAtType type) const;
   const kxArray<kxPtr<kxAtData>>& Hooks() const { return hooks_; }
   void GenAttr(const char* prefix, char* name);  // a fresh temporary name; room for 16 characters
+  // Grows whenever an attribute with a temporary name may have come into a model.
+  std::uint64_t TempsStored() const { return tempsStored_; }
 
   int RsvWork(kxBool onCreate);  // reserves one of the work bits 8 to 15; 0 when none is free
   void CanWork(int mask);
@@ -72,6 +77,9 @@ class kxWorld final : public kxTpEnv {
   kxModel* FindMdl(int id) const;
   int MaxMdlID() const { return maxModelId_; }
   kxStat IsValid() const;
+  // The same answer, at the cost of the shells and groups that basic operations have changed since they were
+  // found valid. It doesn't see damage that was done behind the basic operations.
+  kxStat IsStillValid();
 
  protected:
   kxWorld();
@@ -94,6 +102,8 @@ class kxWorld final : public kxTpEnv {
   bool loadTopo(std::unique_ptr<kxTopo> topo);
   void EndModels();
   void CancelAll();
+  template <class Check>
+  kxStat CheckModels(Check check) const;
 
   kxEps eps_;  // published as kx_Eps
   kxStr str_;  // published as kx_Str
@@ -113,8 +123,16 @@ class kxWorld final : public kxTpEnv {
   kxArray<kxPtr<kxAtData>> plain_;
   std::int32_t outsideHooks_ = 0;
   std::int32_t nameCounter_ = 0;
+  std::uint64_t tempsStored_ = 0;
+  std::array<double, 3> checkedEps_ = {};  // the tolerances with which IsStillValid last ran
   std::int32_t maxModelId_ = 0;
   std::unique_ptr<kxElHashWld> models_;
 };
 
 extern kxWorld* kx_World;
+
+// The world, for code that a host can reach without one.
+inline kxWorld* kxReqWorld() {
+  kxAssert(kx_World != nullptr);
+  return kx_World;
+}

@@ -13,26 +13,33 @@ kxHistory* NeedHistory(const kxModel* model) {
   return model->LcHst();
 }
 
-// Cancels the registrations of temporary names; true when there was one.
-bool CancelTempAttributes() {
+bool IsAnotherOpen(const kxModel* model) {
+  for (const kxModel* other = kx_World->TopMdl(); other; other = other->NextMdl()) {
+    if (other != model && other->LcHst() && other->LcHst()->HstStat() == kxHstOpen) return true;
+  }
+  return false;
+}
+
+// Ends the temporary names with the operation on a model; true when there was one. They belong to the world,
+// so they stay registered while the operation on another model may need them.
+bool EndTempNames(const kxModel* model) {
   bool any = false;
   for (int i = kx_World->AttrSize(kxAtLogged); i-- > 0;) {
     const kxPtr<kxAtData> prototype = kx_World->FindAttr(i, kxAtLogged);
     kxAssert(prototype->AtType() == kxAtLogged);
     if (!prototype->IsTemp()) continue;
+    if (!any && IsAnotherOpen(model)) return true;
     kx_World->CanAttr(prototype->AtName());
     any = true;
   }
   return any;
 }
 
-void CheckWorld() { kxAssert(kx_World->IsValid() == kxStatOk); }
+void CheckWorld() { kxAssert(kx_World->IsStillValid() == kxStatOk); }
 
 }  // namespace
 
-void kxHstOp0::CopyMaxIDs(kxModel* model, const int* geometry, const int* topology) {
-  model->SetMaxIDs(geometry, topology);
-}
+void kxHstOp0::CopyMaxIDs(kxModel* model, const kxNode* node) { model->maxIDs_ = node->maxIDs_; }
 
 void kxHstOp0::OpenTemp(kxModel* model, kxBool keepRedo) {
   kx_World->Euler()->SetHst(model);
@@ -81,12 +88,9 @@ void kxHstOp0::LcClose(kxModel* model, kxArray<char>* messages) {
   {
     const kxEdit::Current current(model);
     kxPreHooks(kxHookOutside, &kxAtData::PreHstClose);
-    int geometry[16] = {}, topology[16] = {};
-    model->hash_->Rehash(kxTrue, geometry, topology, 0);
-    CopyMaxIDs(model, geometry, topology);
+    model->Tidy();
     if (history) history->CtNode()->TakeMaxIDs();
-    model->ClrAttr(kxAtAll, kxAtTempOnly);
-    isDead = CancelTempAttributes();
+    isDead = EndTempNames(model);
   }
   if (history) {
     history->Close(isDead, messages);
@@ -106,9 +110,9 @@ void kxHstOp0::LcCancel(kxModel* model) {
     model->ClrAttr(kxAtAll, kxAtTempOnly);
     history->Cancel(kxFalse);
     history->ClrCanc();
-    CancelTempAttributes();
+    EndTempNames(model);
   }
-  CopyMaxIDs(model, history->CtNode()->maxGeom_, history->CtNode()->maxTopo_);
+  CopyMaxIDs(model, history->CtNode());
   DropTemp(model);
 }
 
@@ -123,7 +127,7 @@ void kxHstOp0::LcRedo(kxModel* model) { Step(model, &kxHistory::Redo); }
 void kxHstOp0::Step(kxModel* model, void (kxHistory::*step)()) {
   kxHistory* const history = NeedHistory(model);
   (history->*step)();
-  CopyMaxIDs(model, history->CtNode()->maxGeom_, history->CtNode()->maxTopo_);
+  CopyMaxIDs(model, history->CtNode());
   CheckWorld();
 }
 

@@ -3,6 +3,8 @@
 
 #include "history/kxHstOp.h"
 
+class kxNode;
+
 class kxHstOp0 : public kxHstOp {
  public:
   void LcOpen(kxModel* model, kxBool cancellable, int mode) override;
@@ -17,8 +19,7 @@ class kxHstOp0 : public kxHstOp {
   void LcRetry(int mark) override;
 
  private:
-  // Sets the model's ID counters from the two tables of a node.
-  void CopyMaxIDs(kxModel* model, const int* geometry, const int* topology);
+  static void CopyMaxIDs(kxModel* model, const kxNode* node);  // gives the model the node's ID counters
 
   void Step(kxModel* model, void (kxHistory::*step)());
   void LeaveMark(int mark, void (kxHistory::*leave)(int));

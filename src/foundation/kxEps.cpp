@@ -110,6 +110,7 @@ kxEpsGuard::kxEpsGuard(kxEpsKind kind, double v) : eps(kx_Eps), kind(kind) {
 }
 
 kxEpsGuard::~kxEpsGuard() {
+  if (eps != kx_Eps) return;  // its world has ended
   eps->SetNow(kind, previous);
   eps->stacks[int(kind)].depth = depth;
 }

@@ -71,20 +71,35 @@ void kxMatrix::OrigAxis(kxVector* origin, kxVector* x, kxVector* y, kxVector* z)
 }
 
 void kxMatrix::SetRow(int i, const kxVector& v) noexcept {
-  m[i][0] = v.X();
-  m[i][1] = v.Y();
-  m[i][2] = v.Z();
+  At(i, 0) = v.X();
+  At(i, 1) = v.Y();
+  At(i, 2) = v.Z();
+}
+
+bool kxMatrix::IsFinite() const noexcept {
+  return std::all_of(m, std::end(m), [](double element) { return std::isfinite(element); });
+}
+
+bool kxMatrix::IsRigid() const {
+  const kxVector r[3] = {Row(0), Row(1), Row(2)};
+  const double eps0 = kxCurEps().Eps0();
+  return IsFinite() && IsAffine() && AreUnit(r, eps0) && ArePerp(r, eps0) && AreRightHanded(r);
+}
+
+bool kxMatrix::IsInverse(const kxMatrix& other) const noexcept {
+  return IsAffine() && other.IsAffine() && Times(other).IsUnit(1000 * kxCurEps().Eps0());
 }
 
 bool kxMatrix::IsAffine() const noexcept {
-  return m[0][3] == 0 && m[1][3] == 0 && m[2][3] == 0 && m[3][3] == 1;
+  return At(0, 3) == 0 && At(1, 3) == 0 && At(2, 3) == 0 && At(3, 3) == 1;
 }
 
 kxMatrix kxMatrix::Times(const kxMatrix& b) const noexcept {
   kxMatrix product;
   for (int i = 0; i < 4; ++i) {
     for (int j = 0; j < 4; ++j) {
-      product.m[i][j] = m[i][0] * b.m[0][j] + m[i][1] * b.m[1][j] + m[i][2] * b.m[2][j] + m[i][3] * b.m[3][j];
+      product.At(i, j) =
+          At(i, 0) * b.At(0, j) + At(i, 1) * b.At(1, j) + At(i, 2) * b.At(2, j) + At(i, 3) * b.At(3, j);
     }
   }
   product.f = f && b.f;
@@ -122,9 +137,9 @@ kxMatrix& kxMatrix::Scale(double sx, double sy, double sz) {
 }
 
 kxMatrix& kxMatrix::Transpose() noexcept {
-  std::swap(m[0][1], m[1][0]);
-  std::swap(m[0][2], m[2][0]);
-  std::swap(m[1][2], m[2][1]);
+  std::swap(At(0, 1), At(1, 0));
+  std::swap(At(0, 2), At(2, 0));
+  std::swap(At(1, 2), At(2, 1));
   return *this;
 }
 
@@ -138,8 +153,8 @@ kxMatrix& kxMatrix::Unit() noexcept {
 kxMatrix& kxMatrix::Invert(double tol) {
   const kxVector move = Row(3);
   if (f) {
-    for (int i = 0; i < 3; ++i) m[i][3] = 0;
-    m[3][3] = 1;
+    for (int i = 0; i < 3; ++i) At(i, 3) = 0;
+    At(3, 3) = 1;
     SetRow(3, {-(move * Row(0)), -(move * Row(1)), -(move * Row(2))});
     return Transpose();
   }
@@ -159,7 +174,7 @@ kxMatrix& kxMatrix::Invert(double tol) {
 void kxMatrix::InvertMain(double tol) {
   kxMatrix reduced = *this;
   kxMatrix inverse;
-  if (!kxEps::Reduce(reduced.m[0], inverse.m[0], 4, kxCurEps().Resolve(tol))) {
+  if (!kxEps::Reduce(reduced.m, inverse.m, 4, kxCurEps().Resolve(tol))) {
     kxErrInvMatrix().Throw(__FILE__, __LINE__);
   }
   kxAssert(reduced.IsAffine());  // fails for elements that are no finite numbers
@@ -169,7 +184,7 @@ void kxMatrix::InvertMain(double tol) {
 }
 
 kxBool kxMatrix::IsSame(const kxMatrix& b, double tol) const noexcept {
-  return this == &b || std::equal(m[0], m[0] + 16, b.m[0], [t = kxCurEps().Resolve(tol)](double p, double q) {
+  return this == &b || std::equal(m, std::end(m), b.m, [t = kxCurEps().Resolve(tol)](double p, double q) {
            return std::abs(p - q) <= t;
          });
 }

@@ -17,8 +17,8 @@ class kxMatrix {
   kxMatrix(const kxVector& origin, const kxVector& x, const kxVector& y, const kxVector& z, double tol,
            double angTol, kxPrjType prj);
 
-  double M(int i, int j) const { return m[Index(i)][Index(j)]; }
-  double& M_(int i, int j) { return m[Index(i)][Index(j)]; }
+  double M(int i, int j) const { return At(Index(i), Index(j)); }
+  double& M_(int i, int j) { return At(Index(i), Index(j)); }
   constexpr kxBool F() const noexcept { return f; }
   constexpr kxBool IsMvRot() const noexcept { return f; }
   constexpr kxBool& F_() noexcept { return f; }
@@ -46,6 +46,13 @@ class kxMatrix {
   kxBool IsSame(const kxMatrix& m, double tol) const noexcept;
   kxBool IsUnit(double tol) const noexcept;
 
+  // What the elements themselves say, whatever F does.
+  bool IsFinite() const noexcept;
+  bool IsAffine() const noexcept;
+  bool IsRigid() const;  // within Eps0
+  // Both are affine, and the other takes this transform back but for rounding errors.
+  bool IsInverse(const kxMatrix& other) const noexcept;
+
   // Splits the transform into a scale along the axes, a rotation about Z, then Y, then X (or about one axis)
   // and a translation, the first two about centre where it is not null. A reflection gives negative scales.
   // False when an axis is no longer than tol or two are not perpendicular within angTol; the results are then
@@ -58,14 +65,15 @@ class kxMatrix {
   // The transforms of kxVector.
   friend constexpr kxVector operator*(const kxVector& p, const kxMatrix& m) noexcept {
     const double x = p.X(), y = p.Y(), z = p.Z();
-    return {x * m.m[0][0] + y * m.m[1][0] + z * m.m[2][0] + m.m[3][0],
-            x * m.m[0][1] + y * m.m[1][1] + z * m.m[2][1] + m.m[3][1],
-            x * m.m[0][2] + y * m.m[1][2] + z * m.m[2][2] + m.m[3][2]};
+    return {x * m.At(0, 0) + y * m.At(1, 0) + z * m.At(2, 0) + m.At(3, 0),
+            x * m.At(0, 1) + y * m.At(1, 1) + z * m.At(2, 1) + m.At(3, 1),
+            x * m.At(0, 2) + y * m.At(1, 2) + z * m.At(2, 2) + m.At(3, 2)};
   }
   friend constexpr kxVector operator%(const kxVector& v, const kxMatrix& m) noexcept {
     const double x = v.X(), y = v.Y(), z = v.Z();
-    return {x * m.m[0][0] + y * m.m[1][0] + z * m.m[2][0], x * m.m[0][1] + y * m.m[1][1] + z * m.m[2][1],
-            x * m.m[0][2] + y * m.m[1][2] + z * m.m[2][2]};
+    return {x * m.At(0, 0) + y * m.At(1, 0) + z * m.At(2, 0),
+            x * m.At(0, 1) + y * m.At(1, 1) + z * m.At(2, 1),
+            x * m.At(0, 2) + y * m.At(1, 2) + z * m.At(2, 2)};
   }
 
  private:
@@ -73,14 +81,15 @@ class kxMatrix {
     kxAssert(0 <= i && i < 4);
     return i;
   }
-  constexpr kxVector Row(int i) const noexcept { return {m[i][0], m[i][1], m[i][2]}; }
+  constexpr double At(int i, int j) const noexcept { return m[4 * i + j]; }
+  constexpr double& At(int i, int j) noexcept { return m[4 * i + j]; }
+  constexpr kxVector Row(int i) const noexcept { return {At(i, 0), At(i, 1), At(i, 2)}; }
   void SetRow(int i, const kxVector& v) noexcept;
-  bool IsAffine() const noexcept;
   kxMatrix Times(const kxMatrix& b) const noexcept;
   void InvertMain(double tol);
   bool Split(kxVector rows[3], kxVector* scale, double tol, double angTol) const;
 
-  double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+  double m[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};  // row by row
   kxBool f = kxTrue;
   kxPrjType prj = kxPrjNone;
 };

@@ -39,9 +39,14 @@ struct MatrixValue {
 std::uint32_t PackFlags(const MatrixValue& m) {
   return (static_cast<std::uint32_t>(m.prj) << 8) + static_cast<std::uint32_t>(m.f);
 }
-void UnpackFlags(std::uint32_t word, MatrixValue& m) {
+// A matrix that is called rigid is inverted by transposition; so the word is believed only when the rows
+// agree.
+kxMatrix WithFlags(MatrixValue m, std::uint32_t word) {
   m.f = static_cast<int>(word & 0xFF);
   m.prj = static_cast<int>(word) >> 8;
+  kxMatrix matrix = std::bit_cast<kxMatrix>(m);
+  if (matrix.F() && !matrix.IsRigid()) matrix.F_() = kxFalse;
+  return matrix;
 }
 
 constexpr bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
@@ -376,8 +381,7 @@ int kxStr::DecodeText(const char* buf, int bufLen, kxStrType type, int n, void* 
         MatrixValue m;
         complete = GetNumbers(p, end, m.rows, 16) && GetNumber(p, end, value);
         if (!complete) break;
-        UnpackFlags(static_cast<std::uint32_t>(value), m);
-        static_cast<kxMatrix*>(data)[i] = std::bit_cast<kxMatrix>(m);
+        static_cast<kxMatrix*>(data)[i] = WithFlags(m, static_cast<std::uint32_t>(value));
       }
     }
     if (!complete) return 0;
@@ -415,8 +419,7 @@ int kxStr::DecodeBinary(const char* buf, int bufLen, kxStrType type, int n, void
       std::uint32_t flags = 0;
       CopyWords<std::uint64_t>(m.rows, from, 16, order);
       CopyWords<std::uint32_t>(&flags, from + sizeof m.rows, 1, order);
-      UnpackFlags(flags, m);
-      static_cast<kxMatrix*>(data)[i] = std::bit_cast<kxMatrix>(m);
+      static_cast<kxMatrix*>(data)[i] = WithFlags(m, flags);
     }
   } else {
     std::memcpy(data, buf, n);

@@ -79,7 +79,9 @@ void kxHistory::Reopen() {
 void kxHistory::EndStep(kxBool dropDead) {
   Need(kxHstOpen);
   kxAssert(current_ && current_ != root_ && !current_->next_);
-  if (dropDead) current_->records_.RemoveIf([](const kxOpData* record) { return !record->IsAlive(); });
+  if (dropDead)
+    current_->records_.RemoveIf(
+        [](const kxOpData* record) { return !record->IsAlive() || record->HasTempName(); });
   lastMark_ = openMarks_ = 0;
   SetHstMode(0)->SetHstStat(kxHstClosed);
 }

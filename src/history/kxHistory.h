@@ -1,7 +1,7 @@
 // The undo history of a model: a chain of nodes, each with the records of one operation.
 #pragma once
 
-#include "element/kxElem.h"
+#include "element/kxMaxIDs.h"
 #include "foundation/kxArray.h"
 #include "history/kxOpData.h"
 
@@ -84,9 +84,7 @@ class kxNode final : public kxElem {
   kxNode* next_ = nullptr;
   kxNode* parked_ = nullptr;  // the redo chain, set aside while the node after this one is open
   kxOpList records_;
-  // The model's ID counters when the node was closed, by element type - 0x10 and - 0x20.
-  int maxGeom_[16] = {};
-  int maxTopo_[16] = {};
+  kxMaxIDs maxIDs_;  // the model's ID counters when the node was closed
 };
 
 // The history of one model, which owns it. The model is in the state after the current node's records; the
@@ -118,18 +116,21 @@ class kxHistory final : public kxElem {
   kxNode* CtNode() const { return current_; }
   kxNode* RtNode() const { return root_; }
 
-  // The loggers, one for each operation: void HMev(int hf1, int hf2, int hf3, int ed, int vx), and so on.
+  // The loggers, one for each operation: void HMev(int hf1, int right, int left, int ed, int vx), and so on.
   // They append a record to the current node. A closed history raises kxErrHstClosed, a locked one logs
   // nothing.
 #define KX_OPERATION(Name, code, undo, merges, ...) void H##Name(KX_PARAMS(__VA_ARGS__));
 #include "history/kxOpTable.h"
+  // Those of the records that remember more than their fields.
+  void HMrgShl(int fc, int shl1, int shl2, const kxOpMemo& memo);
+  void HCpyShl(int shl1, int shl2, const kxOpMemo& memo);
+  void HUniShl(int shl1, int shl2, const kxOpMemo& memo);
+  void HTrsGrp(int grp, const kxMatrix& mat, const kxOpMemo& memo);
 
   // To call before an operation changes the model. False when there is nothing to log, because a replay runs;
   // otherwise the next record without geometry or attributes will be logged without fail. Raises what its
   // logger would raise.
   bool Ready();
-  // Gives the record logged last, one of those that kxOpHasMemo names, its memo.
-  void Remember(const kxOpMemo& memo);
 
  protected:
   kxHistory(kxHstType type, kxModel* model);
@@ -138,8 +139,9 @@ class kxHistory final : public kxElem {
   // keepRedo parks the nodes behind the current one until the operation ends, otherwise they are deleted.
   // Mode 1 and 2 also log plain attributes; mode 2 is a trial, which Close undoes.
   void Open(kxBool keepRedo, int mode);
-  void Close(kxBool dropDead, kxArray<char>* messages);  // dropDead removes records that are no longer alive
-  void Cancel(kxBool dropDead);                          // undoes and forgets the open operation
+  // dropDead removes the records that are no longer alive, and those about temporary names.
+  void Close(kxBool dropDead, kxArray<char>* messages);
+  void Cancel(kxBool dropDead);  // undoes and forgets the open operation
   void Undo();
   void Redo();
   void Reopen();  // to add records to the current node
@@ -185,6 +187,8 @@ class kxHistory final : public kxElem {
 
   // Where the next record goes; null while a replay runs. Raises what a logger raises.
   kxOpList* Log() const;
+  template <class Record, class... Fields>
+  void LogWith(const kxOpMemo& memo, const Fields&... fields);
 
   kxModel* model_;
   kxNode* root_ = nullptr;

@@ -44,13 +44,21 @@ bool kxHistory::Ready() {
   return true;
 }
 
-void kxHistory::Remember(const kxOpMemo& memo) {
-  if (HstStat() == kxHstLocked) return;
-  const kxOpList& log = current_->records_;
-  kxAssert(HstStat() == kxHstOpen && log.Size() > 0);
-  kxOpData* const record = log[log.Size() - 1];
-  kxAssert(kxOpHasMemo(record->OpType(kxFalse)));
-  static_cast<kxOpMemoData*>(record)->SetMemo(memo);
+template <class Record, class... Fields>
+void kxHistory::LogWith(const kxOpMemo& memo, const Fields&... fields) {
+  kxOpList* const log = Log();
+  if (!log) return;
+  Record* const record = new Record(fields...);
+  record->SetMemo(memo);
+  log->Add(record);
+}
+void kxHistory::HMrgShl(int fc, int shl1, int shl2, const kxOpMemo& memo) {
+  LogWith<kxOpLMrgShl>(memo, fc, shl1, shl2);
+}
+void kxHistory::HCpyShl(int shl1, int shl2, const kxOpMemo& memo) { LogWith<kxOpLCpyShl>(memo, shl1, shl2); }
+void kxHistory::HUniShl(int shl1, int shl2, const kxOpMemo& memo) { LogWith<kxOpLUniShl>(memo, shl1, shl2); }
+void kxHistory::HTrsGrp(int grp, const kxMatrix& mat, const kxOpMemo& memo) {
+  LogWith<kxOpLTrsGrp>(memo, grp, mat);
 }
 
 #define KX_OPERATION(Name, code, undo, merges, ...)     \

@@ -16,10 +16,4 @@ kxNode::~kxNode() {
   if (prev_ && prev_->next_ == this) prev_->next_ = nullptr;  // a parked node is not the next one
 }
 
-void kxNode::TakeMaxIDs() {
-  const kxModel* const model = PrMdl();
-  for (int i = 0; i < 10; ++i) {
-    maxGeom_[i] = model->MaxID(static_cast<kxElType>(0x10 + i));
-    maxTopo_[i] = model->MaxID(static_cast<kxElType>(0x20 + i));
-  }
-}
+void kxNode::TakeMaxIDs() { maxIDs_ = PrMdl()->MaxIDs(); }

@@ -45,9 +45,7 @@ constexpr Keyword MakeKeyword(const char* call) {
 }
 
 template <class Kind>
-concept IDKind = requires {
-  Kind::elType;
-};
+concept IDKind = requires { Kind::elType; };
 
 constexpr bool IsPaired(kxOpType type) { return (type & 0x0f00) != 0; }
 
@@ -282,8 +280,10 @@ struct kxOpCodec {
       if (in.Double(factor)) CheckFormat(std::isfinite(factor) && factor != 0);
     }
     template <class T>
-    requires std::integral<T> || std::is_enum_v<T>
-    void operator()(auto, T& value) { in.Int(value); }
+      requires std::integral<T> || std::is_enum_v<T>
+    void operator()(auto, T& value) {
+      in.Int(value);
+    }
     void operator()(auto, double& value) { in.Double(value); }
     void operator()(auto, kxVector& value) { in.Vector(value); }
     void operator()(auto, kxMatrix& value) { in.Matrix(value); }
@@ -319,6 +319,7 @@ struct kxOpCodec {
     r.atName = kxOpName(prototype->AtName());
     ReadValue(reader, *prototype, r.atNew);
     ReadValue(reader, *prototype, r.atOld);
+    if (in) CheckFormat(kxOpCanLogChange(std::min(r.atNew->AtSize(), r.atOld->AtSize()), r.atDelta));
   }
 
   template <class Record>
@@ -439,7 +440,7 @@ struct kxOpCodec {
   // as its name is registered. Other records have neither.
   static void MarkTemp(kxOpData&) {}
   template <class Record>
-  requires requires(Record& r) { r.atData; }
+    requires requires(Record& r) { r.atData; }
   static void MarkTemp(Record& record) {
     if (record.atData && record.atData->AtType() != kxAtLogged) record.SetTemp();
   }
@@ -453,19 +454,41 @@ struct kxOpCodec {
 
   static kxBool IsAlive(const kxOpData&) { return kxTrue; }
   template <class Record>
-  requires requires(const Record& r) { r.atData; }
+    requires requires(const Record& r) { r.atData; }
   static kxBool IsAlive(const Record& record) {
     return record.atData && IsRegistered(record.atData->AtName());
   }
   static kxBool IsAlive(const kxOpLChgAt& record) { return IsRegistered(record.atName); }
 
-  // What Undo and Redo answer, and what the replayed operation can ask for.
+  static kxBool HasTempName(const kxOpData&) { return kxFalse; }
+  template <class Record>
+    requires requires(const Record& r) { r.atData; }
+  static kxBool HasTempName(const Record& record) {
+    return record.atData && record.atData->IsTemp();
+  }
+  static kxBool HasTempName(const kxOpLChgAt& record) { return record.atNew && record.atNew->IsTemp(); }
+
+  // What Undo and Redo answer.
   static int Answer(const kxOpData&) { return 0; }
   static int Answer(const kxOpLNop& record) { return record.markNo; }
-  static const kxOpMemo* Memo(const kxOpData&) { return nullptr; }
-  static const kxOpMemo* Memo(const kxOpMemoData& record) { return record.Memo(); }
-  static const kxOpMemo* RedoMemo(const auto& record) { return Memo(record); }
-  static const kxOpMemo* RedoMemo(const kxOpLTrsGrp&) { return nullptr; }  // its memo is for undo only
+
+  // Replay by what a record remembers; false when it has nothing that helps.
+  static bool UndoByMemo(const kxOpData&) { return false; }
+  static bool UndoByMemo(const kxOpLMrgShl& r) {
+    if (r.Memo()) kx_World->Basic()->IUnmerge(r.fc, r.shl2, *r.Memo());
+    return r.Memo();
+  }
+  static bool UndoByMemo(const kxOpLTrsGrp& r) {
+    if (r.Memo()) kx_World->Basic()->IRestoreMatrices(r.grp, Inverse(r.mat), *r.Memo());
+    return r.Memo();
+  }
+  static bool UndoByMemo(const kxOpLUniShl& r) { return CopyByMemo(r); }
+  static bool RedoByMemo(const kxOpData&) { return false; }
+  static bool RedoByMemo(const kxOpLCpyShl& r) { return CopyByMemo(r); }
+  static bool CopyByMemo(const auto& r) {
+    if (r.Memo()) kx_World->Basic()->ICopyAgain(r.shl1, r.shl2, *r.Memo());
+    return r.Memo();
+  }
 };
 
 #define KX_FIELD_INIT(Kind, name) name(name)
@@ -475,6 +498,7 @@ struct kxOpCodec {
     kxOpCodec::MarkTemp(*this);                                                                         \
   }                                                                                                     \
   kxBool kxOpL##Name::IsAlive() const { return kxOpCodec::IsAlive(*this); }                             \
+  kxBool kxOpL##Name::HasTempName() const { return kxOpCodec::HasTempName(*this); }                     \
   kxOpType kxOpL##Name::OpType(kxBool inverse) const {                                                  \
     return inverse && IsPaired(kxOp##Name) ? static_cast<kxOpType>(kxOp##Name ^ 0x300) : kxOp##Name;    \
   }                                                                                                     \
@@ -498,13 +522,11 @@ struct kxOpCodec {
                              used);                                                                     \
   }                                                                                                     \
   int kxOpL##Name::Undo() const {                                                                       \
-    const kxBasic::Replay replay(kxOpCodec::Memo(*this));                                               \
-    kx_World->Basic()->I##undo;                                                                         \
+    if (!kxOpCodec::UndoByMemo(*this)) kx_World->Basic()->I##undo;                                      \
     return kxOpCodec::Answer(*this);                                                                    \
   }                                                                                                     \
   int kxOpL##Name::Redo() const {                                                                       \
-    const kxBasic::Replay replay(kxOpCodec::RedoMemo(*this));                                           \
-    kx_World->Basic()->I##Name(KX_NAMES(__VA_ARGS__));                                                  \
+    if (!kxOpCodec::RedoByMemo(*this)) kx_World->Basic()->I##Name(KX_NAMES(__VA_ARGS__));               \
     return kxOpCodec::Answer(*this);                                                                    \
   }
 #include "history/kxOpTable.h"

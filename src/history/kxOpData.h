@@ -1,6 +1,7 @@
 // Operation records: what a history keeps of each logged operation. kxOpTable.h lists them with their fields.
 #pragma once
 
+#include "element/kxMaxIDs.h"
 #include "foundation/kxMatrix.h"
 #include "foundation/kxPtr.h"
 #include "foundation/kxVector.h"
@@ -28,6 +29,7 @@ class kxOpData : public kxMemory {
 
   // Whether it still means something: attribute records do while the attribute's name is registered.
   virtual kxBool IsAlive() const { return kxTrue; }
+  virtual kxBool HasTempName() const { return kxFalse; }  // about an attribute that ends with the operation
 
   // Type and keyword (7 characters) of the operation, or with inverse of the one that takes it back.
   virtual kxOpType OpType(kxBool inverse) const = 0;
@@ -70,9 +72,9 @@ class kxOpData : public kxMemory {
 };
 
 // What some operations remember beside their fields, so that undo brings back exactly what was there. It is
-// kept in memory only: kxHistory::Remember stores it after logging, kxBasic::Memo answers it during a replay.
+// kept in memory only: a record that was read from a file has none, and is replayed from its fields.
 struct kxOpMemo {
-  int maxIDs[32] = {};                     // CpyShl, UniShl: the ID counters before the copy was made
+  kxMaxIDs maxIDs;                         // CpyShl, UniShl: the ID counters before the copy was made
   int faces = 0, edges = 0, vertices = 0;  // MrgShl: what the merged shell had
   kxBool hasMatrix = kxFalse;              // TrsGrp: the group's matrices before
   kxMatrix matCP, matPC;
@@ -93,6 +95,13 @@ class kxOpMemoData : public kxOpData {
 
 constexpr bool kxOpHasMemo(kxOpType type) {
   return type == kxOpCpyShl || type == kxOpUniShl || type == kxOpMrgShl || type == kxOpTrsGrp;
+}
+
+// Whether a CHGAT record with so many values may change the size of an attribute by delta. The bound keeps a
+// few bytes of a file from asking for gigabytes.
+constexpr bool kxOpCanLogChange(int values, int delta) {
+  constexpr std::int64_t mostBlanks = 1 << 20;
+  return -(values + mostBlanks) <= delta && delta <= values + mostBlanks;
 }
 
 // An own copy of a geometry handle, over data of its own; null for null.
@@ -143,7 +152,7 @@ class kxOpMaxima {
   operator int*() const { return const_cast<int*>(ids_); }  // for the replay, which takes int* but only reads
 
  private:
-  int ids_[32] = {};
+  int ids_[2 * kxMaxIDs::tableSize] = {};
 };
 
 #define KX_FIELD_MEMBER(Kind, name) kxField::Kind::Store name;
@@ -153,6 +162,7 @@ class kxOpMaxima {
                                                                                                          \
    public:                                                                                               \
     explicit kxOpL##Name(KX_PARAMS(__VA_ARGS__));                                                        \
+    kxBool HasTempName() const override;                                                                 \
     kxBool IsAlive() const override;                                                                     \
     kxOpType OpType(kxBool inverse) const override;                                                      \
     const char* OpStr(kxBool inverse) const override;                                                    \

@@ -65,7 +65,7 @@ struct Curve : Value<kxCurve*, kxOpCopy<kxCurve>> {};
 struct Surface : Value<kxSurface*, kxOpCopy<kxSurface>> {};
 struct Attr : Value<kxAtData*, kxOpAttr> {};
 struct Name : Value<const char*, kxOpName> {};     // of an attribute, at most 15 characters
-struct Maxima : Value<int* const, kxOpMaxima> {};  // 32 highest IDs, by element type - 0x10
+struct Maxima : Value<int* const, kxOpMaxima> {};  // the two tables of kxMaxIDs
 
 }  // namespace kxField
 

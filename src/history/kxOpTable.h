@@ -24,13 +24,14 @@ KX_OPERATION(ChgAt, 0x0002, ChgAt(elID, elType, atName, atIndex, -atDelta, atOld
              (Elem, elID), (ElType, elType), (Name, atName), (Int, atIndex), (Int, atDelta), (Attr, atNew), (Attr, atOld))
 KX_OPERATION(SetMax, 0x0003, SetMax(maxIDs), 1, (Maxima, maxIDs))
 
-// Topology: the given halves come first, then what the first of the pair makes.
+// Topology: the given halves come first, then what the first of the pair makes or kills; left and right
+// are the halves of the edge ed.
 PAIR(Mvfs,  Kvfs,  0x1100, 1, 0, (Hf, hf), (Shl, shl), (Fc, fc), (Lp, lp), (Vx, vx))
-PAIR(Mev,   Kev,   0x1101, 1, 0, (Hf, hf1), (Hf, hf2), (Hf, hf3), (Ed, ed), (Vx, vx))
-PAIR(Mve,   Kve,   0x1102, 0, 0, (Hf, hf1), (Hf, hf2), (Hf, hf3), (Ed, ed), (Vx, vx))
-PAIR(Svme,  Jvke,  0x1103, 0, 0, (Hf, hf1), (Hf, hf2), (Hf, hf3), (Hf, hf4), (Ed, ed), (Vx, vx))
-PAIR(Mef,   Kef,   0x1104, 1, 0, (Hf, hf1), (Hf, hf2), (Hf, hf3), (Hf, hf4), (Fc, fc), (Lp, lp), (Ed, ed))
-PAIR(Kemr,  Mekr,  0x1105, 0, 1, (Hf, hf1), (Hf, hf2), (Hf, hf3), (Hf, hf4), (Lp, lp), (Ed, ed))
+PAIR(Mev,   Kev,   0x1101, 1, 0, (Hf, hf1), (Hf, right), (Hf, left), (Ed, ed), (Vx, vx))
+PAIR(Mve,   Kve,   0x1102, 0, 0, (Hf, hf1), (Hf, right), (Hf, left), (Ed, ed), (Vx, vx))
+PAIR(Svme,  Jvke,  0x1103, 0, 0, (Hf, hf1), (Hf, hf2), (Hf, right), (Hf, left), (Ed, ed), (Vx, vx))
+PAIR(Mef,   Kef,   0x1104, 1, 0, (Hf, hf1), (Hf, hf2), (Hf, left), (Hf, right), (Fc, fc), (Lp, lp), (Ed, ed))
+PAIR(Kemr,  Mekr,  0x1105, 0, 1, (Hf, hf1), (Hf, hf2), (Hf, left), (Hf, right), (Lp, lp), (Ed, ed))
 PAIR(Kfmrh, Mfkrh, 0x1106, 1, 0, (Fc, fc1), (Lp, lp), (Fc, fc2))
 KX_OPERATION(RingMv, 0x1007, RingMv(lp2, fc2, lp1, fc1, outer), 1, (Lp, lp1), (Fc, fc1), (Lp, lp2), (Fc, fc2), (Flag, outer))
 KX_OPERATION(XchgHf, 0x1008, XchgHf(ed), 1, (Ed, ed))

@@ -23,6 +23,7 @@ kxSurface& kxSurface::operator=(const kxSurface& source) {
 }
 
 kxSurface::~kxSurface() {
+  LeaveModel();
   kxInDestructor([this] {
     kxAssert(IsFree());
     data_ = nullptr;
@@ -31,37 +32,37 @@ kxSurface::~kxSurface() {
 
 kxSurface& kxSurface::Decode(kxBool asText, const char* buf, int len, int* used) {
   ChkFree();
-  return *this = kx_World->SfLib()->Decode(asText, buf, len, used);
+  return *this = kxReqWorld()->SfLib()->Decode(asText, buf, len, used);
 }
 
 kxSurface& kxSurface::Plane(double su, double sv, const kxVector& origin, const kxVector& x,
                             const kxVector& y, const kxVector& z, double ua, double va, double ub,
                             double vb) {
   ChkFree();
-  return *this = kx_World->SfLib()->Plane(su, sv, origin, x, y, z, ua, va, ub, vb);
+  return *this = kxReqWorld()->SfLib()->Plane(su, sv, origin, x, y, z, ua, va, ub, vb);
 }
 
 kxSurface& kxSurface::Plane(const kxVector& point, const kxVector& normal) {
   ChkFree();
-  return *this = kx_World->SfLib()->Plane(point, normal);
+  return *this = kxReqWorld()->SfLib()->Plane(point, normal);
 }
 
 kxSurface& kxSurface::Greg3(const kxVector* points, kxBool bicubic) {
   ChkFree();
-  return *this = kx_World->SfLib()->Greg3(points, bicubic);
+  return *this = kxReqWorld()->SfLib()->Greg3(points, bicubic);
 }
 
 kxSurface& kxSurface::Compo(int nu, int nv, const double* uKnots, const double* vKnots,
                             const kxVector* points, double tol) {
   ChkFree();
-  return *this = kx_World->SfLib()->Compo(nu, nv, uKnots, vKnots, points, tol);
+  return *this = kxReqWorld()->SfLib()->Compo(nu, nv, uKnots, vKnots, points, tol);
 }
 
 kxSurface& kxSurface::Compo(int nu, int nv, const kxArray<kxVector>& points, const kxArray<kxVector>& du,
                             const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
                             const kxArray<kxVector>& uMids, const kxArray<kxVector>& vMids, double tol) {
   ChkFree();
-  return *this = kx_World->SfLib()->Compo(nu, nv, points, du, dv, twists, uMids, vMids, tol);
+  return *this = kxReqWorld()->SfLib()->Compo(nu, nv, points, du, dv, twists, uMids, vMids, tol);
 }
 
 kxSurface& kxSurface::Compo(const kxDoubleAry& uKnots, const kxDoubleAry& vKnots,
@@ -69,26 +70,26 @@ kxSurface& kxSurface::Compo(const kxDoubleAry& uKnots, const kxDoubleAry& vKnots
                             const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
                             const kxArray<kxVector>& uMids, const kxArray<kxVector>& vMids, double tol) {
   ChkFree();
-  return *this = kx_World->SfLib()->Compo(uKnots, vKnots, points, du, dv, twists, uMids, vMids, tol);
+  return *this = kxReqWorld()->SfLib()->Compo(uKnots, vKnots, points, du, dv, twists, uMids, vMids, tol);
 }
 
 kxSurface& kxSurface::Compo(const kxDoubleAry& uKnots, const kxDoubleAry& vKnots,
                             const kxArray<kxVector>& points, const kxArray<kxVector>& du,
                             const kxArray<kxVector>& dv, const kxArray<kxVector>& twists, double tol) {
   ChkFree();
-  return *this = kx_World->SfLib()->Compo(uKnots, vKnots, points, du, dv, twists, tol);
+  return *this = kxReqWorld()->SfLib()->Compo(uKnots, vKnots, points, du, dv, twists, tol);
 }
 
 kxSurface& kxSurface::Revol(const kxCurve& profile, const kxVector& point, const kxVector& axis,
                             const kxDoubleAry& angles, double tol) {
   ChkFree();
-  return *this = kx_World->SfLib()->Revol(profile, point, axis, angles, tol);
+  return *this = kxReqWorld()->SfLib()->Revol(profile, point, axis, angles, tol);
 }
 
 kxSurface& kxSurface::Nurbs(int uOrder, int vOrder, int uCount, int vCount, const double* uKnots,
                             const double* vKnots, const kxVector* points, double tol) {
   ChkFree();
-  return *this = kx_World->SfLib()->Nurbs(uOrder, vOrder, uCount, vCount, uKnots, vKnots, points, tol);
+  return *this = kxReqWorld()->SfLib()->Nurbs(uOrder, vOrder, uCount, vCount, uKnots, vKnots, points, tol);
 }
 
 kxSurface kxSurface::Copy() const {

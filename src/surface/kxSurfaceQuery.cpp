@@ -214,7 +214,7 @@ kxBool kxSurface::IsRev(const kxArray<kxBound>& bounds) const {
     }
     return false;
   };
-  kxSfLib* const library = kx_World->SfLib();
+  kxSfLib* const library = kxReqWorld()->SfLib();
   const bool canFold = library != kx_World->SfLib(0) && !TstAuto() && data->SfType() != kxSfIsPlane &&
                        data->SfType() != kxSfIsGregory;
   if (!canFold || !isFolded()) return TstNorm() != (bounds[0].Normal() * normal < 0);

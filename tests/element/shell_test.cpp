@@ -74,7 +74,7 @@ TEST_F(ShellTest, NewAndDeadElementsMarkTheirShell) {
   EXPECT_EQ(shell->TstWork(0xffff), kx_World->MdfWork());
   kxGroup* const group = ByHand::Make<kxGroup>(model);
   EXPECT_EQ(group->TstWork(0xffff), mark);
-  EXPECT_TRUE(model->TstWork(kxModel::groupsChanged));
+  EXPECT_TRUE(model->TstWork(kxWork::newGroups));
 }
 
 TEST_F(ShellTest, HalvesKnowTheirCurveAndTheirMate) {

@@ -83,8 +83,7 @@ TEST_F(LoggerTest, LogsWithoutMemoryOnceItIsReady) {
     const auto log = [&] {
       ready = false;
       ready = history->Ready();
-      history->HMrgShl(1, 2, 3);
-      history->Remember(kxOpMemo());
+      history->HMrgShl(1, 2, 3, kxOpMemo());
     };
     FailEachAllocation(log, [&] { EXPECT_FALSE(ready); });
     ASSERT_EQ(Logger::Records(history).Size(), i + 1);
@@ -94,15 +93,12 @@ TEST_F(LoggerTest, LogsWithoutMemoryOnceItIsReady) {
 TEST_F(LoggerTest, RemembersWhatUndoNeeds) {
   kxOpMemo memo;
   memo.faces = 6;
-  history->HMrgShl(1, 2, 3);
-  history->Remember(memo);
+  history->HMrgShl(1, 2, 3, memo);
   const auto* record = dynamic_cast<const kxOpMemoData*>(Logger::Records(history)[0]);
   ASSERT_NE(record, nullptr);
   EXPECT_EQ(record->Memo()->faces, 6);
   history->HMrgShl(1, 2, 3);
   EXPECT_EQ(static_cast<const kxOpMemoData*>(Logger::Records(history)[1])->Memo(), nullptr);
-  history->HNop(0);
-  EXPECT_EQ(Raised([&] { history->Remember(memo); }), "Assert");
 }
 
 }  // namespace

@@ -122,7 +122,9 @@ class Drive {
 
   void Check() {
     try {
-      EXPECT_NE(kx_World->IsValid(), kxStatInvalid);
+      const kxStat whole = kx_World->IsValid();
+      EXPECT_NE(whole, kxStatInvalid);
+      EXPECT_EQ(kx_World->IsStillValid(), whole);
     } catch (const NIMError& e) {
       ADD_FAILURE() << Text(e);
     }

@@ -89,8 +89,7 @@ struct kxTestAccess::Dump {
 
   void Shell(const kxShell* shell) {
     Line("", "shell", shell);
-    out << " group " << ID(shell->ShlGrp()) << " marks "
-        << shell->TstWork(kxShell::noTopo | kxShell::special);
+    out << " group " << ID(shell->ShlGrp()) << " marks " << shell->TstWork(kxWork::noTopo | kxWork::special);
     if (shell->ShlGm()) out << " set " << ID(shell->ShlGm()) << " type " << shell->ShlGm()->TstFlag(7);
     Attributes("", shell);
     for (const kxFace* face = shell->TopFc(); face; face = face->NextFc()) {

@@ -1,0 +1,288 @@
+// Steps as a host takes them: what their short check sees, and what must not keep a model from being closed,
+// undone and deleted.
+#include <climits>
+#include <cmath>
+#include <cstring>
+
+#include "basic/scene.h"
+#include "history/kxHstOp.h"
+#include "support/raised.h"
+#include "support/world.h"
+
+namespace {
+
+class StepTest : public WorldTest {
+ protected:
+  static kxHstOp* Op() { return kx_World->HstOp(); }
+
+  // A new current model with a complete shell, made in one step.
+  static Scene NewLeaf() {
+    const Scene s(NewModel(kxMdlHistory));
+    Op()->LcOpen(s.model, kxFalse, 0);
+    s.Leaf();
+    s->Ttyss(s->Mss(s.model), kxSsAll);
+    s->Tss(s.S(1), s.Ss(1));
+    Op()->LcClose(s.model, nullptr);
+    return s;
+  }
+
+  // The edit is one step, which undo and redo take exactly.
+  template <class Edit>
+  static void ExpectStep(const Scene& s, Edit edit) {
+    const std::string before = Dump(s.model);
+    Op()->LcOpen(s.model, kxFalse, 0);
+    edit();
+    Op()->LcClose(s.model, nullptr);
+    const std::string after = Dump(s.model);
+    Op()->LcUndo(s.model);
+    EXPECT_EQ(Dump(s.model), before);
+    Op()->LcRedo(s.model);
+    EXPECT_EQ(Dump(s.model), after);
+  }
+
+  static std::string EmptyStep(kxModel* model) {
+    Op()->LcOpen(model, kxFalse, 0);
+    return Raised([&] { Op()->LcClose(model, nullptr); });
+  }
+};
+
+TEST_F(StepTest, AnIncompleteShellRaisesInEveryModelUntilItIsMended) {
+  void (*const damages[])(const Scene&) = {
+      [](const Scene& s) { s->Dpt3(s.V(1)->VxPt()); },
+      [](const Scene& s) { s->Dcv3(s.E(1)->EdCv()); },
+      [](const Scene& s) { s->Dss(s.Ss(1)); },
+      [](const Scene& s) { s->Dtyss(s.Ss(1)), s->Ttyss(s.Ss(1), kxSsType{5}); },
+      [](const Scene& s) { s->Mev(s.H(3)); },
+      [](const Scene& s) { s->CpyShl(s.S(1)); },
+      [](const Scene& s) { s.Bend(s.E(1)); },  // its ends miss the vertices
+  };
+  kxModel* const other = NewModel(kxMdlHistory);
+  for (const auto& damage : damages) {
+    SCOPED_TRACE(&damage - damages);
+    const Scene s = NewLeaf();
+    Op()->LcOpen(s.model, kxFalse, 0);
+    damage(s);
+    EXPECT_EQ(Raised([&] { Op()->LcClose(s.model, nullptr); }), "Assert");
+    EXPECT_EQ(EmptyStep(other), "Assert");
+    EXPECT_EQ(Raised([&] { Op()->LcUndo(other); }), "Assert");
+    Op()->LcUndo(s.model);
+    EXPECT_EQ(EmptyStep(other), "");
+    EXPECT_EQ(Raised([&] { Op()->LcRedo(s.model); }), "Assert");
+    s->DelMdl(s.model);
+    EXPECT_EQ(EmptyStep(other), "");
+  }
+}
+
+TEST_F(StepTest, GroupsAndTolerancesAreCheckedWhenTheyChange) {
+  const Scene s = NewLeaf();
+  ExpectStep(s, [&] { s->GenGrp(s.model), s->GenGrp(s.model), s->AddGrp(s.G(1), s.G(2), nullptr); });
+  Op()->LcOpen(s.model, kxFalse, 0);
+  s->AddGrp(s.G(2), s.G(1), nullptr);
+  EXPECT_EQ(Raised([&] { Op()->LcClose(s.model, nullptr); }), "Destroyed");
+  EXPECT_EQ(EmptyStep(s.model), "Destroyed");
+  EXPECT_EQ(Raised([&] { Op()->LcUndo(s.model); }), "Destroyed");
+  Op()->LcUndo(s.model);
+
+  const kxEpsGuard coarse(kxEpsKind::Eps1, 1e-3);  // above the tolerance of the points
+  EXPECT_EQ(EmptyStep(s.model), "Destroyed");
+}
+
+TEST_F(StepTest, ClosingLowersTheCountersHoweverFar) {
+  const Scene s = NewLeaf();
+  const std::string before = Dump(s.model);
+  for (const int highest : {20, 1000000}) {
+    Op()->LcOpen(s.model, kxFalse, 0);
+    std::vector<int> counters(32, highest);
+    s->SetMax(counters.data(), s.model);
+    Op()->LcClose(s.model, nullptr);
+    EXPECT_EQ(Dump(s.model), before);
+  }
+}
+
+TEST_F(StepTest, ClosingStripsATemporaryAttributeThatCameWithItsHandle) {
+  const Scene s = NewLeaf();
+  kxPoint* const point = new kxPoint(new kxPtData(1, 2, 3), 0.0);
+  point->SetAttr(s.Value("P%Early", {1}), 0);
+  ASSERT_EQ(EmptyStep(s.model), "");
+  Op()->LcOpen(s.model, kxFalse, 0);
+  s->Mpt(point, s.model);
+  Op()->LcClose(s.model, nullptr);
+  EXPECT_FALSE(point->GetAttr("P%Early"));
+}
+
+TEST_F(StepTest, TemporaryNamesLastUntilTheLastOperationEnds) {
+  const Scene first = NewLeaf(), second = NewLeaf();
+  const char* const name = "F^Marked";
+  for (const bool cancels : {false, true}) {
+    kx_World->RegAttr(new kxAtInt(name));
+    for (const Scene& s : {first, second}) {
+      s->ChgMdl(s.model);
+      Op()->LcOpen(s.model, kxTrue, 0);
+      s.F(1)->SetAttr(s.Value(name, {1}), 0);
+    }
+    Op()->LcClose(first.model, nullptr);
+    EXPECT_TRUE(kx_World->FindAttr(name));
+    cancels ? Op()->LcCancel(second.model) : Op()->LcClose(second.model, nullptr);
+    EXPECT_FALSE(kx_World->FindAttr(name) || first.F(1)->GetAttr(name) || second.F(1)->GetAttr(name));
+    Op()->LcUndo(first.model);
+    Op()->LcRedo(first.model);
+  }
+}
+
+TEST_F(StepTest, ErasesInAModelThatIsNotCurrent) {
+  kx_World->RegAttr(new kxAtInt("_$Numbers"));
+  const Scene s = NewLeaf();
+  ExpectStep(s, [&] {
+    s->SetAt(s.F(1), s.Value("_$Numbers", {1}));
+    s->SetAt(s->GenGrp(s.model), s.Value("_$Numbers", {2}));
+  });
+  kxModel* const other = NewModel(kxMdlPlain);
+  ExpectStep(s, [&] { s->EraseShl(s.S(1)), s->EraseGrp(s.G(1)); });
+  EXPECT_TRUE(!s.model->TopShl() && !s.model->TopGrp() && kx_World->CurMdl() == other);
+}
+
+TEST_F(StepTest, HalvesComeBackWithTheirIDsAtAnyCounter) {
+  const Scene s = NewLeaf();
+  Op()->LcOpen(s.model, kxFalse, 0);
+  s->XchgHf(s.E(1));  // the left half no longer has the lower ID
+  Op()->LcClose(s.model, nullptr);
+  const std::string before = Dump(s.model);
+  Op()->LcOpen(s.model, kxTrue, 0);
+  s->EraseShl(s.S(1));
+  std::vector<int> counters(32, INT_MAX);
+  s->SetMax(counters.data(), s.model);
+  Op()->LcCancel(s.model);
+  EXPECT_EQ(Dump(s.model), before);
+
+  // Replayed into an open history, the records that are logged name them, too.
+  Op()->LcOpen(s.model, kxTrue, 0);
+  s->MrkHfVx(s.H(3));
+  s->IMev(3, 7, INT_MAX, 9, 9);
+  EXPECT_TRUE(s.E(9)->LfHf() == s.H(INT_MAX) && s.E(9)->RtHf() == s.H(7));
+  Op()->LcCancel(s.model);
+  EXPECT_EQ(Dump(s.model), before);
+}
+
+TEST_F(StepTest, RefusesWhatCouldNotBeTakenBack) {
+  static const auto with = [](int i, int j, double value) {
+    kxMatrix m;
+    m.M_(i, j) = value;  // F stays set
+    return m;
+  };
+  const struct {
+    void (*call)(const Scene&);
+    const char* error;
+  } cases[] = {
+      {[](const Scene& s) {
+         s->MvShl(s.S(1), {NAN, 0, 0});
+       },
+       "InvBasic"},
+      {[](const Scene& s) {
+         s->MvShl(s.S(1), {0, INFINITY, 0});
+       },
+       "InvBasic"},
+      {[](const Scene& s) { s->SclShl(s.S(1), {}, NAN); }, "InvBasic"},
+      {[](const Scene& s) { s->SclShl(s.S(1), {}, 1e9); }, "InvVector"},
+      {[](const Scene& s) { s->TrsShl(s.S(1), with(0, 0, 2)); }, "InvMatrix"},
+      {[](const Scene& s) { s->TrsShl(s.S(1), with(3, 1, NAN)); }, "InvMatrix"},
+      {[](const Scene& s) { s->TrsGrp(s.G(1), with(0, 0, 2)); }, "InvMatrix"},
+      {[](const Scene& s) { s->TrsGrp(s.G(1), with(3, 1, NAN)); }, "InvMatrix"},
+      {[](const Scene& s) { s->TrsGrp(s.G(1), with(3, 0, 1e13)); }, "InvMatrix"},
+      {[](const Scene& s) { s->ChgAt(s.F(1), s.Value("_$Numbers", {1}), 0, 500000000); }, "InvBasic"},
+      {[](const Scene& s) { s->Tpt3(s.V(1), s.Pt(3)); }, "InvBasic"},  // of another tolerance
+      {[](const Scene& s) { s->Tcv3(s.E(1), s.Cv(3)); }, "InvBasic"},
+  };
+  kx_World->RegAttr(new kxAtInt("_$Numbers"));
+  const Scene s = NewLeaf();
+  Op()->LcOpen(s.model, kxTrue, 0);
+  s->TrsGrp(s->GenGrp(s.model), kxMatrix().Rotate(kxVector(0.6, 0, 0.8), 1));
+  s->SetAt(s.F(1), s.Value("_$Numbers", {1}));
+  s.Make(&kxBasic::Mpt, new kxPoint(new kxPtData(1, 2, 3), 0.25));
+  s.Make(&kxBasic::Mcv, new kxCurve(kxCurve().Bez3(
+                            std::vector<kxVector>{{}, {1, 1, 0}, {2, 1, 0}, {3, 0, 0}}.data(), 0.25)));
+  for (const auto& refused : cases) {
+    SCOPED_TRACE(&refused - cases);
+    if (&refused == std::end(cases) - 2) s->Dpt3(s.V(1)->VxPt()), s->Dcv3(s.E(1)->EdCv());
+    const std::string before = Dump(s.model);
+    EXPECT_EQ(Raised([&] { refused.call(s); }), refused.error);
+    EXPECT_EQ(Dump(s.model), before);
+  }
+  Op()->LcCancel(s.model);
+}
+
+TEST_F(StepTest, RecordsAreNotBelieved) {
+  kx_World->RegAttr(new kxAtInt("_$Numbers"));
+  const Scene s = NewLeaf();
+  const auto readBack = [](const kxPtr<kxOpData>& record) {
+    int length = 0, used = 0;
+    const std::unique_ptr<char[]> bytes(record->Encode(kxFalse, kxFalse, &length));
+    return kxPtr<kxOpData>(record->Decode(2, kxFalse, kxFalse, bytes.get(), length, &used));
+  };
+  const kxPtr<kxAtData> one = s.Value("_$Numbers", {1});
+  for (const int delta : {500000000, INT_MIN}) {
+    EXPECT_EQ(Raised([&] { readBack(new kxOpLChgAt(1, kxElFace, "_$Numbers", 0, delta, one, one)); }),
+              "InvFormat");
+  }
+
+  kxMatrix stretch;
+  stretch.M_(0, 0) = 2;  // called rigid
+  const double x = s.V(1)->VxPt()->PosPrm().X();
+  Op()->LcOpen(s.model, kxFalse, 0);
+  readBack(new kxOpLTrsShl(1, stretch))->Redo();
+  Op()->LcClose(s.model, nullptr);
+  EXPECT_EQ(s.V(1)->VxPt()->PosPrm().X(), 2 * x);
+  Op()->LcUndo(s.model);
+  EXPECT_EQ(s.V(1)->VxPt()->PosPrm().X(), x);
+}
+
+TEST_F(StepTest, AnAttributeThatCannotFollowRefusesTheTransform) {
+  const Scene s = NewLeaf();
+  kxMatrix projective;
+  projective.M_(0, 3) = 1;
+  const kxPtr<kxAtData> frame = new kxAtTrsMat("F!Frame");
+  frame->SetData(&projective, 1);
+  s.F(1)->SetAttr(frame, 0);
+  ExpectStep(s, [&] { EXPECT_EQ(Raised([&] { s->MvShl(s.S(1), {1, 0, 0}); }), "Assert"); });
+}
+
+TEST_F(StepTest, AHandleThatIsDeletedByMistakeLeavesItsModelFirst) {
+  const Scene s = NewLeaf();
+  Op()->LcOpen(s.model, kxFalse, 0);
+  s->CpyShl(s.S(1));  // shares the data
+  EXPECT_EQ(Raised([&] { delete s.V(1)->VxPt(); }), "Assert");
+  EXPECT_EQ(Raised([&] { delete s.V(3)->VxPt(); }), "Assert");
+  EXPECT_EQ(Raised([&] { delete s.E(1)->EdCv(); }), "Assert");
+  EXPECT_EQ(Raised([&] { delete s.F(1)->FcSf(); }), "Assert");
+  EXPECT_FALSE(s.V(1)->VxPt() || s.E(1)->EdCv() || s.F(1)->FcSf());
+  EXPECT_EQ(kx_World->IsValid(), kxStatIncomplete);
+}
+
+TEST_F(StepTest, AHookMayDeleteTheModelThatWasCurrent) {
+  struct Deleter final : kxAtChar {
+    explicit Deleter(kxModel* model) : kxAtChar("G*Deleter"), model(model) {}
+    kxAtClass AtClass() const override { return kxAtOutside; }
+    void PreHstClose() const override { kx_World->Basic()->DelMdl(model); }
+    kxModel* model;
+  };
+  const Scene s = NewLeaf();
+  kx_World->RegAttr(new Deleter(NewModel(kxMdlPlain)));
+  EXPECT_EQ(EmptyStep(s.model), "");
+  EXPECT_EQ(kx_World->CurMdl(), nullptr);
+}
+
+TEST(EndOfTheWorld, BuildersRefuseAndGuardsLetGo) {
+  std::ostream* const trace = NIMPGXOutput::Redirect(nullptr);
+  kxWorld::NewWld(nullptr);
+  kx_World->InitWld(new kxGeom1, new kxTopo1);
+  {
+    const kxEpsGuard guard(kxEpsKind::Tol1, 0.01);
+    kx_World->TermWld();
+    kxWorld::DelWld();
+  }
+  EXPECT_EQ(Raised([] { kxPoint().Point(kxVector(), 0.0); }), "Assert");
+  EXPECT_EQ(Raised([] { kxCurve().Line(kxVector(), kxVector(1, 0, 0), 0.0); }), "Assert");
+  EXPECT_EQ(Raised([] { kxSurface().Plane(kxVector(), kxVector(1, 0, 0)); }), "Assert");
+  NIMPGXOutput::Redirect(trace);
+}
+
+}  // namespace
