@@ -398,6 +398,8 @@ kxShell* kxBasic0::SepShl(kxFace* face) {
   part.Collect(face);
   kxEdit::Fits(part.Leads(shell));
   kxEdit::Fits(Copy::After(shell->topFace_, part.Faces()) && Copy::After(shell->topVertex_, part.Vertices()));
+  // Beside edges, a part without any is one face with one vertex.
+  kxEdit::Fits(!shell->topEdge_ || part.Edges() > 0 || (part.Faces() == 1 && part.Vertices() == 1));
   return Copy::Separate(shell, part.Faces(), part.Edges(), part.Vertices());
 }
 

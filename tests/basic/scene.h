@@ -109,9 +109,9 @@ struct Scene {
     (basic->*kill)(handle);
     delete handle;
   }
-  void MakePt() const { Make(&kxBasic::Mpt, new kxPoint(new kxPtData(1, 2, 3), 0.25)); }
+  void MakePt() const { Make(&kxBasic::Mpt, new kxPoint(new kxPtData(1, 2, 3), model->MdlTol())); }
   void MakeNoPt() const { Make(&kxBasic::Mpt, new kxPoint); }
-  void MakeCv() const { Make(&kxBasic::Mcv, new kxCurve(new Arc, 0.25)); }
+  void MakeCv() const { Make(&kxBasic::Mcv, new kxCurve(new Arc, model->MdlTol())); }
   void MakeNoCv() const { Make(&kxBasic::Mcv, new kxCurve); }
   void MakeSf() const { Make(&kxBasic::Msf, new kxSurface(new Hill)); }
   void MakeNoSf() const { Make(&kxBasic::Msf, new kxSurface); }

@@ -102,12 +102,12 @@ TEST_F(StepTest, ClosingLowersTheCountersHoweverFar) {
 TEST_F(StepTest, ClosingStripsATemporaryAttributeThatCameWithItsHandle) {
   const Scene s = NewLeaf();
   kxPoint* const point = new kxPoint(new kxPtData(1, 2, 3), 0.0);
-  point->SetAttr(s.Value("P%Early", {1}), 0);
+  point->SetAttr(s.Value("P%Before", {1}), 0);
   ASSERT_EQ(EmptyStep(s.model), "");
   Op()->LcOpen(s.model, kxFalse, 0);
   s->Mpt(point, s.model);
   Op()->LcClose(s.model, nullptr);
-  EXPECT_FALSE(point->GetAttr("P%Early"));
+  EXPECT_FALSE(point->GetAttr("P%Before"));
 }
 
 TEST_F(StepTest, TemporaryNamesLastUntilTheLastOperationEnds) {
@@ -239,7 +239,7 @@ TEST_F(StepTest, AnAttributeThatCannotFollowRefusesTheTransform) {
   const Scene s = NewLeaf();
   kxMatrix projective;
   projective.M_(0, 3) = 1;
-  const kxPtr<kxAtData> frame = new kxAtTrsMat("F!Frame");
+  const kxPtr<kxAtData> frame = new kxAtTrsMat("F!Frames");
   frame->SetData(&projective, 1);
   s.F(1)->SetAttr(frame, 0);
   ExpectStep(s, [&] { EXPECT_EQ(Raised([&] { s->MvShl(s.S(1), {1, 0, 0}); }), "Assert"); });
