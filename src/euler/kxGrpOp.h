@@ -3,12 +3,19 @@
 
 #include "element/kxWorld.h"
 
+// What a group is by its place in the hierarchy, unless it has a stored type. Children that draw axes
+// ("G@AxsDrw") don't count; a leaf is a group with shells and no children.
+inline constexpr kxGrpType kxGrpMixed{0};     // none of the others
+inline constexpr kxGrpType kxGrpOfGroups{1};  // no shells; children, of which none is a leaf
+inline constexpr kxGrpType kxGrpOfLeaves{3};  // no shells; no children but leaves
+inline constexpr kxGrpType kxGrpLeaf{4};      // a leaf with a parent
+
 // What a class doesn't implement raises kxErrNoModule.
 class kxGrpOp {
  public:
   virtual ~kxGrpOp() = default;
   virtual kxGroup* GenGrp();
-  virtual void DelGrp(kxGroup* g, kxBool all);
+  virtual void DelGrp(kxGroup* g, kxBool all);  // releases its links first; all must be false
   virtual void AddGrp(kxGroup* parent, kxGroup* child, kxGroup* before);
   virtual kxGroup* RelGrp(kxGroup* parent, kxGroup* child);
   virtual void AddShl(kxGroup* g, kxShell* s, kxShell* before);
@@ -17,7 +24,17 @@ class kxGrpOp {
   virtual kxGrpType GrpType(kxGroup* g);
 };
 
-class kxGrpOp0 : public kxGrpOp {};
+class kxGrpOp0 : public kxGrpOp {
+ public:
+  kxGroup* GenGrp() override;
+  void DelGrp(kxGroup* g, kxBool all) override;
+  void AddGrp(kxGroup* parent, kxGroup* child, kxGroup* before) override;
+  kxGroup* RelGrp(kxGroup* parent, kxGroup* child) override;
+  void AddShl(kxGroup* g, kxShell* s, kxShell* before) override;
+  kxShell* RelShl(kxGroup* g, kxShell* s) override;
+  void TrsGrp(kxGroup* g, const kxMatrix& m) override;
+  kxGrpType GrpType(kxGroup* g) override;
+};
 
 class kxMdlOp {
  public:

@@ -1,0 +1,361 @@
+// The Euler operators that kill shells, edges, vertices and faces, and the one that turns an edge round.
+#include "euler/kxEulerSteps.h"
+
+using namespace kxEulerSteps;
+
+namespace {
+
+// A straight edge no longer than this is joined to a curve without moving the curve's end.
+constexpr double noLength = 1e-8;
+
+bool HasKnownSet(const kxShell* shell) { return SetType(shell) >= kxCsLines && SetType(shell) <= kxCsAll; }
+bool HasOneFace(const kxShell* shell) { return shell->TopFc() == shell->EndFc(); }
+
+// The two halves of one edge of the current model.
+void CheckMates(kxHalf* a, const kxHalf* b) { kxAssert(b && IsCurrent(a) && a->MateHf() == b); }
+
+// The half is all that its shell has.
+void CheckLastVertex(kxHalf* h, kxShlType type, const kxPoint* pt) {
+  Accept(IsCurrent(h));
+  const kxShell* const shell = ShellOf(h);
+  kxAssert(HasOneFace(shell) && IsAlone(h->HfLp()) && !shell->TopEd() && !FaceOf(h)->FcSf());
+  kxAssert(shell->ShlType() == type && HasKnownSet(shell));
+  CheckOutput(pt);
+}
+
+// Kills a shell of one vertex that has no set any more.
+void executeKvfs(kxHalf* h, kxPoint* pt) {
+  killPoint(h->HfVx(), pt);
+  kxShell* const shell = ShellOf(h);
+  if (shell->ShlGrp()) Basic()->RelShl(shell->ShlGrp(), shell);
+  TakeOut(shell->ShlMdl()->TopShl(), shell, [&] { Basic()->Kvfs(h); });
+}
+
+// The curve as the half runs; empty when it is automatic or degenerate.
+kxCurve ShapeOf(const kxHalf* h) {
+  return CurveOf(h->HfEd())->TstAuto() || h->HfEd()->IsDegen() ? kxCurve() : h->Curve3D();
+}
+
+// The curve of an edge that takes the place of two halves in a row; empty for an automatic one.
+kxCurve Joined(const kxHalf* first, const kxHalf* second) {
+  const kxCurve shapes[] = {ShapeOf(first), ShapeOf(second)};
+  if (!shapes[0].CvData() && !shapes[1].CvData()) return kxCurve();
+  if (shapes[0].CvData() && shapes[1].CvData()) {
+    const kxCurve merged = shapes[0].Merge(kxCurve(), shapes[1], nullptr, nullptr, nullptr);
+    Accept(merged.CvData() != nullptr);
+    return merged;
+  }
+
+  // The one curve is drawn out over the other edge, which must be degenerate.
+  const bool growsAtEnd = shapes[0].CvData() != nullptr;
+  const kxCurve& curve = shapes[growsAtEnd ? 0 : 1];
+  const kxVector& joint = PointOf(second).PosPrm();
+  const kxVector& goal = PointOf(growsAtEnd ? second->NextHf() : first).PosPrm();
+  if (joint.IsSame(goal, noLength)) return curve;
+  Accept(joint.IsSame(goal, curve.CvTol()));
+  return curve.AdjPnt(growsAtEnd ? kxPrmEnd : kxPrmStart, goal, kxCntTangent);
+}
+
+// Two faces may become one when both surfaces are automatic or, at level 1, the same.
+void CheckSameSurface(const kxSurface& a, const kxSurface& b, bool backToBack) {
+  if (a.TstAuto() && b.TstAuto()) return;
+  kxAssert(!IsLevel0());
+  Accept(!a.TstAuto() && !b.TstAuto() && (a.TstNorm() != b.TstNorm()) == backToBack &&
+         a.IsSame(b, kxFalse, 0));
+}
+
+void MoveLoop(kxLoop* loop, kxFace* face) {  // within its own face, it becomes the outer loop
+  MakeHead(loop);
+  Basic()->RingMv(loop, face, nullptr);
+}
+
+// All loops of a face but its outer one and keep go to another face.
+void moveInnerLoop(kxFace* from, kxFace* to, const kxLoop* keep) {
+  for (kxLoop* next = keep->RingLp(); next != keep;) {
+    kxLoop* const loop = std::exchange(next, next->RingLp());
+    if (loop != from->OutLp()) MoveLoop(loop, to);
+  }
+}
+
+// All of part goes behind what the shell has.
+void MergeShell(kxShell* shell, kxShell* part) {
+  kxGroup* const group = shell->ShlGrp();
+  if (!group || group->EndShl() != part) {
+    if (part->ShlGrp()) Basic()->RelShl(part->ShlGrp(), part);
+    if (group) Basic()->AddShl(group, part, nullptr);
+  }
+  RemoveSet(part);
+  kxFace* const face = shell->TopFc();
+  kxEdge* const edge = shell->TopEd();
+  kxVertex* const vertex = shell->TopVx();
+  TakeOut(shell->ShlMdl()->TopShl(), part, [&] {
+    Basic()->MrgShl(shell, part->TopFc());
+    MakeHead(face);
+    if (edge) MakeHead(edge);
+    MakeHead(vertex);
+  });
+}
+
+// Kills an edge that is a loop by itself, and with it the loop: as a ring it gets a shell of its own first.
+kxBool KillWholeLoop(kxEuler* euler, kxHalf* a, kxHalf* b) {
+  kxLoop* const loop = a->HfLp();
+  if (IsOuter(loop)) {
+    const kxSurface* const surface = FaceOf(a)->FcSf();
+    if (surface && !surface->TstAuto() && !IsAlone(loop)) return kxFalse;
+    kxAssert(IsAlone(loop) && HasOneFace(ShellOf(a)));
+  }
+  kxAssert(HasKnownSet(ShellOf(a)));
+
+  euler->Kev(b, nullptr, nullptr);
+  if (!IsOuter(loop)) euler->Mfkrh(loop);
+  if (FaceOf(a)->FcSf()) euler->Dsf(FaceOf(a));
+  ShellOf(a)->ShlSs() ? euler->Ksss(a, nullptr, nullptr, nullptr) : euler->Kcss(a, nullptr, nullptr);
+  return kxTrue;
+}
+
+}  // namespace
+
+void kxEuler0::Ksss(kxHalf* h, kxSsType* type, kxPoint* pt, kxSurface* sf) {
+  CheckLastVertex(h, kxShlSurfaces, pt);
+  CheckOutput(sf);
+  Begin(kxHookOutside, &kxAtData::PreKsss, h);
+  strip({ShellOf(h), FaceOf(h), h->HfLp(), h, h->HfVx()});
+  MainKsss(h, type, pt, sf);
+}
+void kxEuler0::MainKsss(kxHalf* h, kxSsType* type, kxPoint* pt, kxSurface* sf) {
+  if (type) *type = static_cast<kxSsType>(SetType(ShellOf(h)));
+  if (sf) *sf = kxSurface();
+  RemoveSet(ShellOf(h));
+  executeKvfs(h, pt);
+}
+
+void kxEuler0::Kcss(kxHalf* h, kxCsType* type, kxPoint* pt) {
+  CheckLastVertex(h, kxShlCurves, pt);
+  Begin(kxHookOutside, &kxAtData::PreKcss, h);
+  strip({ShellOf(h), FaceOf(h), h->HfLp(), h, h->HfVx()});
+  MainKcss(h, type, pt);
+}
+void kxEuler0::MainKcss(kxHalf* h, kxCsType* type, kxPoint* pt) {
+  if (type) *type = static_cast<kxCsType>(SetType(ShellOf(h)));
+  RemoveSet(ShellOf(h));
+  executeKvfs(h, pt);
+}
+
+void kxEuler0::Kev(kxHalf* h, kxPoint* pt, kxCurve* cv) {
+  kxAssert(IsCurrent(h) && h->PrevHf() == h->MateHf());
+  CheckOutput(pt);
+  CheckOutput(cv);
+  Begin(kxHookOutside, &kxAtData::PreKev, h);
+  kxHalf *const mate = h->MateHf(), *const next = h->NextHf();
+  const bool mateStays = next == mate;  // as the half of a lone vertex
+  if (mateStays) Basic()->ClrAtCache(mate);
+  strip({h->HfEd(), h, mateStays ? nullptr : mate, h->HfVx()});
+  MainKev(h, pt, cv);
+  kxPostHooks(kxHookOutside, &kxAtData::PostKev, next);
+}
+void kxEuler0::MainKev(kxHalf* h, kxPoint* pt, kxCurve* cv) {
+  MakeRight(h);
+  killCurve(h->HfEd(), cv);
+  killPoint(h->HfVx(), pt);
+  MakeHead(h->HfEd());
+  MakeHead(h->HfVx());
+  Basic()->MrkHfLp(h);
+  Basic()->MrkHfVx(h->MateHf());
+  Basic()->Kev(h);
+}
+
+//         mate          next
+//   o------------->o------------->o      the vertex in the middle dies, and the edge to its left
+//    <-------------  <-------------
+//          h            prev
+void kxEuler0::Kve(kxHalf* h, kxPoint* pt) {
+  kxAssert(IsCurrent(h) && h->HfEd());
+  kxHalf *const mate = h->MateHf(), *const next = mate->NextHf();
+  const kxEdge *const dying = h->HfEd(), *const kept = next->HfEd();
+  kxAssert(kept != dying && h->PrevHf() == next->MateHf());
+  const kxBool isKeptDegen = kept->IsDegen(), isDegen = dying->IsDegen();
+  const auto isCircle = [](const kxEdge* e) { return e->EdCv()->IsCano(nullptr, nullptr, kxTrue); };
+  Accept(!isKeptDegen != !isDegen || (!isCircle(dying) && !isCircle(kept)));
+  CheckOutput(pt);
+  const kxCurve joined = Joined(mate, next);
+
+  Begin(kxHookLogged, &kxAtData::PreKve, h, isKeptDegen, isDegen);
+  strip({h->HfEd(), h, mate, h->HfVx()});
+  MainKve(h, joined, pt);
+  kxPostHooks(kxHookOutside, &kxAtData::PostKve, next);
+}
+void kxEuler0::MainKve(kxHalf* h, const kxCurve& joined, kxPoint* pt) {
+  kxHalf *const mate = h->MateHf(), *const next = mate->NextHf(), *const prev = h->PrevHf();
+  MakeRight(h);
+  MakeLeft(next);
+  killCurve(h->HfEd(), nullptr);
+  killCurve(next->HfEd(), nullptr);
+  killPoint(h->HfVx(), pt);
+
+  const auto firstToKeep = [&](const kxLoop* loop) {
+    kxHalf* const first = loop->LpHf();
+    return first == mate ? next : first == h ? prev : first;
+  };
+  kxHalf* const firsts[] = {firstToKeep(h->HfLp()), firstToKeep(mate->HfLp())};
+  TakeOut(ShellOf(h)->TopEd(), h->HfEd(), [&] {
+    MakeHead(h->HfVx());
+    Basic()->MrkHfLp(prev);
+    Basic()->MrkHfLp(next);
+    LeadVertices(mate, h);
+    Basic()->Kve(h);
+    for (kxHalf* first : firsts) Basic()->MrkHfLp(first);
+  });
+  Basic()->Tcv3(next->HfEd(), makeCurve(&joined));
+}
+
+void kxEuler0::Jvke(kxHalf* a, kxHalf* b) {
+  CheckMates(a, b);
+  kxAssert(a->HfVx() != b->HfVx() && a->NextHf() != b && b->NextHf() != a);
+  Accept(PointOf(a).IntPtPt(PointOf(b), nullptr) == kxIntSame);
+  Accept(CurveOf(a->HfEd())->TstAuto() || a->HfEd()->IsDegen());
+  Begin(kxHookLogged, &kxAtData::PreJvke, a, b);
+  strip({a->HfEd(), a, b, a->HfVx()});
+  kxHalf *const afterA = a->NextHf(), *const afterB = b->NextHf();
+  MainJvke(a, b);
+  kxPostHooks(kxHookOutside, &kxAtData::PostJvke, afterB, afterA);
+}
+void kxEuler0::MainJvke(kxHalf* a, kxHalf* b) {
+  MakeRight(a);
+  // The vertices agree within the model's tolerance, but the curves must meet theirs within Eps1.
+  if (!PointOf(a).PosPrm().IsSame(PointOf(b).PosPrm(), kxCurEps().Eps1())) MainXpt(a->HfVx(), PointOf(b));
+  killCurve(a->HfEd(), nullptr);
+  killPoint(a->HfVx(), nullptr);
+  MakeHead(a->HfEd());
+  MakeHead(a->HfVx());
+  Basic()->MrkHfLp(b->NextHf());
+  Basic()->MrkHfLp(a->NextHf());
+  LeadVertices(a, b);
+  Basic()->Jvke(a, b);
+}
+
+void kxEuler0::XchgHf(kxEdge* e) {
+  kxAssert(IsCurrent(e));
+  Begin(kxHookOutside, &kxAtData::PreXchgHf, e);
+  MainXchgHf(e);
+  kxPostHooks(kxHookOutside, &kxAtData::PostXchgHf, e);
+}
+void kxEuler0::MainXchgHf(kxEdge* e) { Basic()->XchgHf(e); }
+
+void kxEuler0::Kef(kxHalf* a, kxHalf* b, kxCurve* cv) {
+  CheckMates(a, b);
+  kxFace *const kept = FaceOf(a), *const dying = FaceOf(b);
+  kxAssert(kept != dying && (IsOuter(a->HfLp()) || IsOuter(b->HfLp())));
+  const kxBool isKeptDegen = kept->IsDegen(), isDegen = dying->IsDegen();
+  if (!kept->FcSf() || !dying->FcSf()) {
+    Accept(kept->FcSf() == dying->FcSf() || isDegen);
+  } else if (IsLevel0() || !isDegen) {
+    CheckSameSurface(*kept->FcSf(), *dying->FcSf(), false);
+  }
+  CheckOutput(cv);
+  Begin(kxHookLogged, &kxAtData::PreKef, a, b, isKeptDegen, isDegen);
+  const bool aStays = IsAlone(a) && IsAlone(b);  // as the half of a lone vertex
+  strip({dying, b->HfLp(), a->HfEd(), aStays ? nullptr : a, b});
+
+  kxHalf* const afterB = (IsAlone(b) ? a : b)->NextHf();
+  kxHalf* const afterA = IsAlone(a) ? afterB : a->NextHf();
+  if (IsAlone(a) && !IsAlone(b)) {
+    // The loop that stays must keep a half meanwhile: it gets one of a passing edge without length.
+    MainSvme(b, a);
+    kxHalf* const spur = a->PrevHf();
+    MainKef(a, b, cv);
+    MainKev(spur, nullptr, nullptr);
+  } else {
+    MainKef(a, b, cv);
+  }
+  kxPostHooks(kxHookOutside, &kxAtData::PostKef, afterB, afterA);
+}
+void kxEuler0::MainKef(kxHalf* a, kxHalf* b, kxCurve* cv) {
+  kxFace *const kept = FaceOf(a), *const dying = FaceOf(b);
+  MakeLeft(a);
+  moveInnerLoop(dying, kept, b->HfLp());
+  if (kxLoop* const outer = dying->OutLp(); outer != b->HfLp()) {  // the face that stays fills a hole
+    MoveLoop(b->HfLp(), dying);
+    MoveLoop(outer, kept);
+    MoveLoop(outer, kept);
+  }
+  killCurve(a->HfEd(), cv);
+  killSurface(dying);
+  MakeHead(dying);
+  MakeHead(a->HfEd());
+  Basic()->MrkHfLp(a);
+  Basic()->MrkHfLp(b);
+  LeadVertices(a, b);
+  Basic()->Kef(a, b);
+}
+
+void kxEuler0::Kemr(kxHalf* a, kxHalf* b, kxCurve* cv) {
+  CheckMates(a, b);
+  kxAssert(a->HfLp() == b->HfLp() && !FaceOf(a)->FcSf());
+  CheckOutput(cv);
+  Begin(kxHookLogged, &kxAtData::PreKemr, a, b);
+  // A half that follows its mate stays, as that of a lone vertex.
+  kxHalf *const afterA = a->NextHf(), *const afterB = b->NextHf();
+  strip({a->HfEd(), afterB == a ? nullptr : a, afterA == b ? nullptr : b});
+  MainKemr(a, b, cv);
+  kxPostHooks(kxHookOutside, &kxAtData::PostKemr, afterB, afterA);
+}
+void kxEuler0::MainKemr(kxHalf* a, kxHalf* b, kxCurve* cv) {
+  MakeLeft(a);
+  killCurve(a->HfEd(), cv);
+  MakeHead(a->HfEd());
+  Basic()->MrkHfLp(a);
+  LeadVertices(a, b);
+  Basic()->Kemr(a, b);
+}
+
+void kxEuler0::Kfmrh(kxFace* f, kxLoop* l) {
+  kxAssert(l && IsCurrent(f) && IsCurrent(l->LpFc()));
+  kxFace* const dying = l->LpFc();
+  kxAssert(dying != f && IsAlone(l));
+  const kxShell* const shell = f->FcShl();
+  kxShell* const part = dying->FcShl() != shell ? dying->FcShl() : nullptr;
+  kxAssert(!part ||
+           (part->ShlGm() && part->ShlType() == shell->ShlType() && SetType(part) == SetType(shell)));
+  Accept(!f->FcSf() == !dying->FcSf());
+  if (f->FcSf()) CheckSameSurface(*f->FcSf(), *dying->FcSf(), true);
+  Begin(kxHookLogged, &kxAtData::PreKfmrh, f, l);
+  strip({part, dying});
+  MainKfmrh(f, l);
+  kxPostHooks(kxHookOutside, &kxAtData::PostKfmrh, l);
+}
+void kxEuler0::MainKfmrh(kxFace* f, kxLoop* l) {
+  kxFace* const dying = l->LpFc();
+  if (dying->FcShl() != f->FcShl()) MergeShell(f->FcShl(), dying->FcShl());
+  killSurface(dying);
+  TakeOut(f->FcShl()->TopFc(), dying, [&] { Append(f->TopLp(), [&] { Basic()->Kfmrh(f, l); }); });
+}
+
+kxBool kxEuler0::KillEd(kxHalf* a, kxHalf* b, kxCurve* cv, kxHalf** afterB, kxHalf** afterA) {
+  kxAssert(a && b);
+  Accept(IsCurrent(a) && IsCurrent(b) && a->MateHf() == b);
+  if (cv) {
+    *cv = a->Curve3D();
+    kxAssert(cv->CvData() != nullptr);
+  }
+
+  // Nothing follows a half at a dead end; one that is a loop by itself has the successor of its mate.
+  const bool areRings = a->HfLp() != b->HfLp() && !IsOuter(a->HfLp()) && !IsOuter(b->HfLp());
+  kxHalf *nextA = a->NextHf() == b ? nullptr : a->NextHf(), *nextB = b->NextHf() == a ? nullptr : b->NextHf();
+  if (IsAlone(b)) nextB = nextA;
+  if (IsAlone(a)) nextA = nextB;
+  if (afterB) *afterB = areRings ? nullptr : nextB;
+  if (afterA) *afterA = areRings ? nullptr : nextA;
+
+  kxEuler* const euler = kx_World->Euler();
+  if (a->NextHf() == b && b->NextHf() == a) return KillWholeLoop(euler, a, b);
+  if (a->NextHf() == b || b->NextHf() == a) {
+    euler->Kev(a->NextHf() == b ? b : a, nullptr, nullptr);
+  } else if (a->HfLp() == b->HfLp()) {
+    euler->Kemr(a, b, nullptr);
+  } else if (IsAlone(a) && !IsAlone(b)) {
+    euler->Kef(b, a, nullptr);
+  } else {
+    euler->Kef(a, b, nullptr);
+  }
+  return kxTrue;
+}
