@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <new>
+#include <unordered_map>
 #include <vector>
 
 #include "foundation/kxError.h"
@@ -29,3 +30,8 @@ struct kxAllocator {
 // For plain values that one object owns: unlike those of a kxArray, its copies share nothing.
 template <class T>
 using kxList = std::vector<T, kxAllocator<T>>;
+
+// The standard hash table in the same way.
+template <class Key, class T>
+using kxMap =
+    std::unordered_map<Key, T, std::hash<Key>, std::equal_to<Key>, kxAllocator<std::pair<const Key, T>>>;

@@ -1,0 +1,145 @@
+// Chains of edges along bounds, and the joining of vertices.
+#include "sets/kxChain.h"
+
+#include <cmath>
+
+#include "euler/kxEuler.h"
+
+namespace {
+
+bool IsFinite(const kxVector& p) { return std::isfinite(p.X() + p.Y() + p.Z()); }
+
+// The curve of an edge from a vertex: its side with the model's tolerance, and with the gap at its start
+// closed.
+kxCurve CurveFrom(const kxVertex* vertex, const kxCurve& side) {
+  const kxCurve curve = side.NoList(vertex->PrMdl()->MdlTol());
+  if (kxPosition(vertex).IsSame(curve.StrPnt(), kxCurEps().Eps1())) return curve;
+  return curve.AdjPnt(kxPrmStart, kxPosition(vertex), kxCntTangent);
+}
+
+// Whether the way from b along its loop to a, or round to itself, is shorter than that from a.
+bool IsShorterFrom(const kxHalf* b, const kxHalf* a) {
+  return kxEndsFirst(b, a, [&](const kxHalf* half) {
+    const kxHalf* const next = half->NextHf();
+    return next == a || next == b ? nullptr : next;
+  });
+}
+
+// Makes an edge between the vertices of two halves. The operators relabel the halves that change their loop,
+// so these are taken from the shorter side where there is a choice.
+void Bridge(kxHalf* a, kxHalf* b, const kxShell* receiver) {
+  kxEuler* const euler = kx_World->Euler();
+  if (a->HfLp() == b->HfLp()) {
+    if (IsShorterFrom(b, a)) std::swap(a, b);
+    euler->Mef(a, b, nullptr);
+    return;
+  }
+  const kxShell* const shell = a->HfVx()->VxShl();
+  if (shell == b->HfVx()->VxShl() ? IsShorterFrom(a, b) : shell != receiver) std::swap(a, b);
+  if (a->HfLp()->LpFc() != b->HfLp()->LpFc()) euler->Kfmrh(a->HfLp()->LpFc(), b->HfLp());
+  euler->Mekr(a, b, nullptr);
+}
+
+}  // namespace
+
+// A side that is a point within the tolerance is left out while it ends near the last vertex. A run of such
+// sides is followed by straight edges.
+kxChain::kxChain(const kxBound& bound, double tol) : tol_(tol) {
+  const int count = bound.Size();
+  if (count == 0) return;
+  links_.reserve(static_cast<std::size_t>(count));
+  start_ = bound[0].StrPnt();
+  hasGap_ = !start_.IsSame(bound[count - 1].EndPnt(), tol);
+  for (int i = 0; i < count; ++i) {
+    const kxCurve& side = bound[i];
+    kxAssert(side.SpType() == kxSpModel);
+    const kxVector start = side.StrPnt(), end = side.EndPnt();
+    const bool meetsNext = i + 1 == count || end.IsSame(bound[i + 1].StrPnt(), tol);
+    if (!meetsNext || !IsFinite(start) || !IsFinite(end)) kxErrInvBound().Throw(__FILE__, __LINE__);
+
+    if (!side.IsDegen(nullptr, tol)) {
+      if (IsEmpty()) start_ = start;
+      links_.push_back({i, side.CvType() == kxCvIsLine ? nullptr : &side, end});
+    } else if (!end.IsSame(IsEmpty() ? start_ : links_.back().end, tol)) {
+      links_.push_back({i, nullptr, end});
+    }
+  }
+}
+
+kxCvType kxChain::HighestType() const {
+  kxCvType highest = kxCvIsLine;
+  for (const Link& link : links_) {
+    if (link.curve) highest = std::max(highest, link.curve->CvType());
+  }
+  return highest;
+}
+
+kxHalf* kxChain::Build(kxCsType type) {
+  kxPoint point;
+  return BuildFrom(kx_World->Euler()->Mcss(type, &point.Point(start_, 0.0)));
+}
+
+kxHalf* kxChain::Build(kxSsType type) {
+  kxPoint point;
+  return BuildFrom(kx_World->Euler()->Msss(type, &point.Point(start_, 0.0), nullptr));
+}
+
+kxHalf* kxChain::BuildFrom(kxHalf* first) {
+  kxAssert(!IsEmpty());
+  kxHalf* last = first;
+  for (Link& link : links_) {
+    kxPoint end;
+    kxCurve curve = link.curve ? CurveFrom(last->HfVx(), *link.curve) : kxCurve();
+    kx_World->Euler()->Mev(last, &end.Point(link.end, 0.0), &curve);
+    last = last->PrevHf();
+    link.edge = last->HfEd();
+  }
+
+  const kxVector& end = links_.back().end;
+  if (hasGap_ && !end.IsSame(start_, tol_)) return first;
+  if (!end.IsSame(start_, kxCurEps().Eps1())) kxMoveVertex(last->HfVx(), start_);
+  kxJoinVertices(first, last, nullptr);
+  return first;
+}
+
+kxList<kxChain> kxPlanChains(const kxArray<kxBound>& bounds, double tol, int setType) {
+  kxAssert(setType >= kxCsLines && setType <= kxCsAll);
+  kxAssert(kx_World->ReqMdl()->HasIndex());
+  kxList<kxChain> chains;
+  chains.reserve(static_cast<std::size_t>(bounds.Size()));
+  for (const kxBound& bound : bounds) chains.emplace_back(bound, tol);
+  return chains;
+}
+
+bool kxSetTakes(int setType, const kxList<kxChain>& chains) {
+  kxCvType highest = kxCvIsLine;
+  for (const kxChain& chain : chains) highest = std::max(highest, chain.HighestType());
+  if (highest == kxCvIsLine) return true;
+  if (highest == kxCvIsBezier) return setType != kxCsLines;
+  if (setType != kxCsAll) return false;
+  if (kx_World->Euler() == kx_World->Euler(0)) kxErrInvEuler().Throw(__FILE__, __LINE__);
+  return true;
+}
+
+void kxMoveVertex(kxVertex* vertex, const kxVector& to) {
+  kx_World->Euler()->Xpt(vertex, kxPoint().Point(to, 0.0));
+}
+
+void kxJoinVertices(kxHalf* kept, kxHalf* gone, const kxShell* receiver) {
+  Bridge(kept, gone, receiver);
+  kx_World->Euler()->Jvke(kept->PrevHf(), gone->PrevHf());
+}
+
+kxArray<int> kxShellIds(const kxArray<kxShell*>& shells) {
+  kxArray<int> ids(shells.Size());
+  std::ranges::transform(shells, ids.begin(), &kxShell::ElID);
+  return ids;
+}
+
+kxArray<kxShell*> kxShellsLeft(const kxArray<int>& ids) {
+  kxList<kxShell*> shells;
+  for (const int id : ids) {
+    if (kxShell* const shell = kx_World->ReqMdl()->FindShl(id)) shells.push_back(shell);
+  }
+  return kxToArray(shells);
+}
