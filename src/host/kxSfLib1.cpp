@@ -3,6 +3,7 @@
 #include "element/kxAtData.h"
 #include "surface/kxSfPlane.h"
 #include "surface/kxSurface.h"
+#include "tess/kxTrim.h"
 
 // Records and free-form surfaces.
 
@@ -42,3 +43,23 @@ kxSurface kxSfLib1::Decode(kxBool asText, const char* buf, int len, int* used) {
 // Surfaces within boundaries.
 
 // Trimmed tessellation.
+
+kxPolygon kxSfLib1::Polygon(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTriType triType,
+                            kxTsType type, kxBool withNormals, int n, double tol) {
+  return kxTrim::Polygon(bounds, surface, triType, withNormals, {type, n, tol});
+}
+
+kxPolygon kxSfLib1::Polygon(const kxBound& bound, const kxSurface& surface, kxTriType triType, kxTsType type,
+                            kxBool withNormals, int n, double tol) {
+  return Polygon(kxArray<kxBound>(&bound, 1, 0), surface, triType, type, withNormals, n, tol);
+}
+
+kxArray<kxBound> kxSfLib1::ProjBnd(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTsType type,
+                                   int n, double tol) {
+  return kxTrim::ProjBnd(bounds, surface, {type, n, tol});
+}
+
+kxBound kxSfLib1::ProjBnd(const kxBound& bound, const kxSurface& surface, kxTsType type, int n, double tol) {
+  const kxArray<kxBound> projected = ProjBnd(kxArray<kxBound>(&bound, 1, 0), surface, type, n, tol);
+  return projected.Size() ? projected[0] : kxBound();
+}

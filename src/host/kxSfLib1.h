@@ -11,5 +11,12 @@ class kxSfLib1 : public kxSfLib0 {
 
   // Surfaces within boundaries.
 
-  // Trimmed tessellation.
+  // Trimmed tessellation (tess/kxTrim.h). The forms for one bound call those for several.
+  kxPolygon Polygon(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTriType triType,
+                    kxTsType type, kxBool withNormals, int n, double tol) override;
+  kxPolygon Polygon(const kxBound& bound, const kxSurface& surface, kxTriType triType, kxTsType type,
+                    kxBool withNormals, int n, double tol) override;
+  kxArray<kxBound> ProjBnd(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTsType type, int n,
+                           double tol) override;
+  kxBound ProjBnd(const kxBound& bound, const kxSurface& surface, kxTsType type, int n, double tol) override;
 };

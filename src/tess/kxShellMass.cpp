@@ -59,6 +59,7 @@ kxBool kxShell::SfArea(kxTsType ts, int count, double tol, const kxMatrix& m, do
     if (!face->FcSf()) continue;
     try {
       kxPolygon mesh = face->FcSf()->Mesh(kxTriTriangle, ts, count, tol);
+      if (mesh.TstErr()) isMeasured = kxFalse;
       if (!isUniform) mesh.Trans(m);
       double faceArea = 0;
       ForTriangles(mesh, [&](const kxVector& p0, const kxVector& p1, const kxVector& p2) {
@@ -80,9 +81,12 @@ kxBool kxShell::Volume(kxTsType ts, int count, double tol, const kxMatrix& m, do
   if (inertia) *inertia = kxVector();
   if (!ShlSs() || ShlStat() != kxShlAllSf) return kxFalse;
 
+  kxBool isMeasured = kxTrue;
   Mass mass;
   for (const kxFace* face = topFace_; face; face = face->NextFc()) {
-    ForTriangles(face->FcSf()->Mesh(kxTriTriangle, ts, count, tol).Trans(m),
+    kxPolygon mesh = face->FcSf()->Mesh(kxTriTriangle, ts, count, tol);
+    if (mesh.TstErr()) isMeasured = kxFalse;
+    ForTriangles(mesh.Trans(m),
                  [&](const kxVector& p0, const kxVector& p1, const kxVector& p2) { mass.Add(p0, p1, p2); });
   }
 
@@ -95,5 +99,5 @@ kxBool kxShell::Volume(kxTsType ts, int count, double tol, const kxMatrix& m, do
     *centroid = kxVector(mass.first[0], mass.first[1], mass.first[2]) / mass.volume;
   }
   if (inertia) *inertia = kxVector(yy + zz, xx + zz, xx + yy);
-  return kxTrue;
+  return isMeasured;
 }

@@ -1,0 +1,33 @@
+// Trimmed tessellation: the mesh of the part of a surface that lies within a boundary.
+//
+// The work is done in the surface's parameter square, in stages that each have a header:
+//
+//   kxTrimSurface   the surface is sampled on a grid of u and v lines
+//   kxTrimProj      the boundary is sampled and projected (kxTrimFoot) into outlines (kxTrimLoop)
+//   kxTrimSeam      their corners on seams and poles are put where they belong
+//   kxTrimShell     the outlines become a flat shell of one face
+//   kxTrimGrid      the cells of the grid that lie inside it become triangles
+//   kxTrimRing      and so does the ring that is left, by the best edges (kxTrimNear) that fit (kxTrimEdge)
+//   kxTrimMesh      the triangles are written out, one by one or as a fan or strip (kxTrimStrip)
+//
+// Each face samples the curves of its edges itself. With the same settings neighbours get the same points, so
+// the meshes of a solid close up.
+#pragma once
+
+#include "mesh/kxPolygon.h"
+#include "tess/kxTrimProj.h"
+
+namespace kxTrim {
+
+// The first bound is the outer one, and the triangles run as it does; the others are holes.
+//
+// The mesh has the flag Err when the sampled boundary touches or crosses itself so that triangles may
+// overlap, or when it had to be sampled more finely than asked. A face that has no mesh raises
+// kxErrInvSurface: a hole lies across or outside its boundary, or a loop crosses a seam.
+kxPolygon Polygon(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTriType triType,
+                  bool withNormals, Sampling sampling);
+
+// The bounds as loops of lines in the surface's parameter space; none when the first one collapses.
+kxArray<kxBound> ProjBnd(const kxArray<kxBound>& bounds, const kxSurface& surface, const Sampling& sampling);
+
+}  // namespace kxTrim

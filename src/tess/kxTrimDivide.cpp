@@ -1,0 +1,178 @@
+// Diagonals: the edges that cut a face of one loop into triangles.
+#include <array>
+
+#include "tess/kxTrimRing.h"
+
+namespace kxTrim {
+namespace {
+
+constexpr double straight = 1e-6;  // the sine up to which a corner doesn't count as turning
+
+// The triangle of a corner, that at the start of a half, and its two neighbours.
+struct Ear {
+  Uv before, tip, after;
+
+  explicit Ear(const Half* half)
+      : before(half->prev->vertex->uv), tip(half->vertex->uv), after(half->End()->uv) {}
+
+  // Twice the area, and the height over the longest side; negative when it turns against the shell.
+  double Area(const Shell& shell) const { return shell.Turn(tip - before, after - tip); }
+  double Height(const Shell& shell) const {
+    const double longest2 = std::max({Dist2(before, tip), Dist2(tip, after), Dist2(after, before)});
+    return longest2 > 0 ? Area(shell) / std::sqrt(longest2) : 0;
+  }
+  bool Holds(const Shell& shell, Uv p) const {
+    const double eps = shell.Eps();
+    if (IsSame(p, before, eps) || IsSame(p, tip, eps) || IsSame(p, after, eps)) return false;
+    return shell.Turn(tip - before, p - before) >= 0 && shell.Turn(after - tip, p - tip) >= 0 &&
+           shell.Turn(before - after, p - after) >= 0;
+  }
+};
+
+class Divider {
+ public:
+  Divider(Shell& shell, const Taste& taste) : shell_(shell), taste_(taste) {}
+
+  bool HasForced() const { return hasForced_; }
+
+  void divFaceTriangle(Face* whole) {
+    for (waiting_.push_back({whole, Reach::Cell}); !waiting_.empty();) {
+      const auto [face, reach] = waiting_.back();
+      waiting_.pop_back();
+      if (!face->IsOpen()) continue;
+      if (face->outer->sides == 4) {
+        SplitQuad(face->outer->first);
+      } else if (!SplitByBestDiagonal(face, reach) && !SplitWhereItTouches(face)) {
+        CutOffCorners(face);
+      }
+    }
+  }
+
+ private:
+  struct Task {
+    Face* face;
+    Reach reach;  // with which the search starts
+  };
+
+  // Four sides.
+
+  using Quad = std::array<Half*, 4>;
+
+  void SplitQuad(Half* first) {
+    const Quad quad = {first, first->next, first->next->next, first->prev};
+    Half* from = PreferredCorner(quad);
+    if (!from || Sine(from->prev) <= straight || Sine(from->next) <= straight) from = WidestCorner(quad);
+    shell_.Mef(from, from->next->next, EdgeKind::Ring);
+  }
+
+  // Null leaves it to the angles. For strips the diagonal should join the boundary to the grid.
+  Half* PreferredCorner(const Quad& quad) const {
+    const auto isMixed = [&](int i) {
+      return quad[i]->vertex->IsOnGrid() != quad[i + 2]->vertex->IsOnGrid();
+    };
+    if (taste_.forStrips && isMixed(0) != isMixed(1)) return quad[isMixed(1)];
+    return taste_.byAngles ? nullptr : quad[0];
+  }
+
+  // A reflex corner before all others.
+  Half* WidestCorner(const Quad& quad) const {
+    return std::ranges::min(quad, {}, [this](const Half* half) {
+      const double turn = 1 - Dot(half->prev->direction, half->direction);
+      return Sine(half) < 0 ? -turn : turn;
+    });
+  }
+
+  double Sine(const Half* half) const { return shell_.Turn(half->prev->direction, half->direction); }
+
+  // More sides.
+
+  // The search starts at the vertex with the fewest edges. Where the cells offered no diagonal, they will
+  // offer none for the two parts either.
+  bool SplitByBestDiagonal(Face* face, Reach firstReach) {
+    Loop* const loop = face->outer;
+    Half* const start = LeastJoined(loop);
+    for (const Reach reach : {Reach::Cell, Reach::Face}) {
+      if (reach < firstReach) continue;
+      for (Half* half : Round(start)) {
+        const Half* const made = NearVertices(shell_, taste_, half, reach).Connect({&loop, 1}, face);
+        if (!made) continue;
+        waiting_.push_back({made->loop->face, reach});
+        waiting_.push_back({face, reach});
+        return true;
+      }
+    }
+    return false;
+  }
+
+  static Half* LeastJoined(const Loop* loop) {
+    Half* least = loop->first;
+    for (Half* half : Round(loop->first)) {
+      if (half->vertex->edges < least->vertex->edges) least = half;
+      if (least->vertex->edges == 2) break;  // in a face of one loop none has fewer
+    }
+    return least;
+  }
+
+  // No diagonal fits.
+
+  // Two vertices at one place become one; a vertex that the loop passes twice is no help.
+  bool SplitWhereItTouches(Face* face) {
+    for (Half* half : Round(face->outer->first)) {
+      for (Half* other : Round(face->outer->first)) {
+        if (other == half || other == half->next || other == half->prev) continue;
+        if (other->vertex == half->vertex) return false;
+        if (!IsSame(other->vertex->uv, half->vertex->uv, shell_.Eps())) continue;
+        waiting_.push_back({shell_.Pinch(half, other), Reach::Cell});
+        waiting_.push_back({face, Reach::Cell});
+        return true;
+      }
+    }
+    return false;
+  }
+
+  // The last resort: whatever the triangles look like, they leave no gap in the solid.
+  void CutOffCorners(Face* face) {
+    hasForced_ = true;
+    while (face->IsOpen()) {
+      Half* const tip = LeastHarmfulCorner(face->outer);
+      shell_.Mef(tip->next, tip->prev, EdgeKind::Ring);
+    }
+  }
+
+  // One without area; else the smallest that turns with the loop and holds no other vertex; else the
+  // smallest.
+  Half* LeastHarmfulCorner(const Loop* loop) const {
+    kxList<Half*> corners;
+    for (Half* half : Round(loop->first)) {
+      if (std::abs(Ear(half).Height(shell_)) <= shell_.Eps()) return half;
+      corners.push_back(half);
+    }
+    std::ranges::stable_sort(corners, {},
+                             [this](const Half* half) { return std::abs(Ear(half).Area(shell_)); });
+    for (Half* half : corners) {
+      const Ear ear(half);
+      const auto isHeld = [&](const Half* other) { return ear.Holds(shell_, other->vertex->uv); };
+      if (ear.Area(shell_) > 0 && std::ranges::none_of(corners, isHeld)) return half;
+    }
+    return corners[0];
+  }
+
+  Shell& shell_;
+  const Taste& taste_;
+  kxList<Task> waiting_;  // a stack, so that long loops need no deep calls
+  bool hasForced_ = false;
+};
+
+}  // namespace
+
+bool DivideFaces(Shell& shell, const Taste& taste) {
+  Divider divider(shell, taste);
+  for (Face* face : shell.Faces()) divider.divFaceTriangle(face);
+  const auto isTurnedOver = [&](const Face* face) {
+    const Ear triangle(face->outer->first);
+    return triangle.Area(shell) < 0 && triangle.Height(shell) < -shell.Eps();
+  };
+  return !divider.HasForced() && std::ranges::none_of(shell.Faces(), isTurnedOver);
+}
+
+}  // namespace kxTrim

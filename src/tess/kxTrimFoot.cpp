@@ -1,0 +1,157 @@
+// The feet of a boundary's samples: the surface's own projection from good guesses, and a search for when
+// that fails.
+#include "tess/kxTrimFoot.h"
+
+#include <limits>
+
+#include "foundation/kxEps.h"
+#include "mesh/kxNearest.h"
+
+namespace kxTrim {
+namespace {
+
+constexpr double jumpSteps = 1.5;  // a foot that moves farther than this many mean steps is looked at again
+constexpr int coarseCount = 4;     // samples a span of the grid from which the forced search starts
+constexpr int maxHalvings = 15;    // of its steps
+constexpr double margin = 0.01;    // how far it may leave the square
+
+// The point of a grid's lines and triangles that is nearest to a given one.
+class GridSearch {
+ public:
+  GridSearch(const Grid& grid, const kxVector& point) : grid_(grid), point_(point) {
+    for (int row = 0; row < grid.v.Count(); ++row) {
+      for (int column = 0; column < grid.u.Count(); ++column) TryAround(column, row);
+    }
+    kxAssert(std::isfinite(dist2_));
+  }
+
+  Uv Nearest() const { return nearest_; }
+  Uv CellSize() const { return size_; }  // around it
+
+ private:
+  struct Node {
+    Uv uv;
+    const kxVector& pos;
+  };
+
+  Node At(int column, int row) const {
+    return {grid_.At(column, row), grid_.points[grid_.Index(column, row)]};
+  }
+
+  // A grid point, and the cell of which it is the lower left corner.
+  void TryAround(int column, int row) {
+    const int i = std::min(column, grid_.u.Cells() - 1), j = std::min(row, grid_.v.Cells() - 1);
+    cell_ = grid_.At(i + 1, j + 1) - grid_.At(i, j);
+    const Node node = At(column, row);
+    Try(node.uv, node.pos);
+    if (i == column) linePrmPnt(node, At(column + 1, row));
+    if (j == row) linePrmPnt(node, At(column, row + 1));
+    if (i != column || j != row) return;
+    const Node right = At(column + 1, row), above = At(column, row + 1);
+    linePrmPnt(above, right);
+    planePrmPnt(node, right, above);
+    planePrmPnt(At(column + 1, row + 1), above, right);
+  }
+
+  void linePrmPnt(const Node& a, const Node& b) {
+    if (a.pos.IsSame(b.pos, kxCurEps().Eps1())) return;
+    if (const auto foot = kxFootOnSegment(a.pos, b.pos, point_))
+      Try(Between(a.uv, b.uv, foot->s), foot->point);
+  }
+
+  // Only the part of the triangle next to its first corner counts.
+  void planePrmPnt(const Node& corner, const Node& a, const Node& b) {
+    const auto foot = kxFootInTriangle(corner.pos, a.pos, b.pos, point_);
+    if (foot && foot->s + foot->t <= 0.5)
+      Try(corner.uv + (a.uv - corner.uv) * foot->s + (b.uv - corner.uv) * foot->t, foot->point);
+  }
+
+  void Try(Uv uv, const kxVector& pos) {
+    const double dist2 = (pos - point_).Length2();
+    if (!(dist2 < dist2_)) return;
+    dist2_ = dist2;
+    nearest_ = uv;
+    size_ = cell_;
+  }
+
+  const Grid& grid_;
+  const kxVector& point_;
+  Uv cell_;  // the size of the one at hand
+  double dist2_ = std::numeric_limits<double>::infinity();
+  Uv nearest_, size_;
+};
+
+// Pattern search: moves to the best of eight neighbours, at half the distance each time.
+Foot Descend(const kxSurface& surface, const kxVector& point, Uv start, Uv step) {
+  static constexpr Uv pattern[] = {{-1, -1}, {1, -1}, {-1, 1}, {1, 1}, {0, -1}, {-1, 0}, {1, 0}, {0, 1}};
+  const Box allowed = Box(Segment{{0, 0}, {1, 1}}).Grown(margin);
+  Foot best{start, PointAt(surface, start)};
+  for (int round = 0; round < maxHalvings; ++round) {
+    step = step * 0.5;
+    const Uv centre = best.uv;
+    for (const Uv offset : pattern) {
+      const Uv uv = centre + Uv{offset.u * step.u, offset.v * step.v};
+      if (!allowed.Holds(uv)) continue;
+      const kxVector pos = PointAt(surface, uv);
+      if ((pos - point).Length2() < (best.pos - point).Length2()) best = {uv, pos};
+    }
+    if (best.pos.IsSame(point, kxCurEps().Tol1())) break;
+  }
+  return best;
+}
+
+bool IsFartherThan(Uv p, Uv q, double limit) {
+  return std::abs(p.u - q.u) > limit || std::abs(p.v - q.v) > limit;
+}
+
+}  // namespace
+
+std::optional<Foot> FootFinder::Project(const kxVector& point, std::optional<Uv> guess) const {
+  const Uv start = guess.value_or(Uv{0.5, 0.5});
+  Foot foot;
+  const bool found = surface_.ProjPnt(point, &foot.pos, &foot.uv.u, &foot.uv.v, nullptr, kxFalse, 0,
+                                      guess.has_value(), start.u, start.v);
+  if (!found || !std::isfinite(Dot(foot.uv, foot.uv))) return {};
+  return foot;
+}
+
+Foot FootFinder::OfCorner(const kxVector& point) {
+  const std::optional<Foot> foot = Project(point, {});
+  return foot ? *foot : projPntForce(point);
+}
+
+std::optional<Uv> FootFinder::projPntInner(const kxVector& point, double t, const Progress& side) {
+  const double eps = kxCurEps().Eps1(), rest = 1 - side.tPrevious;
+  std::optional<Foot> foot;
+  bool hasFailed = false;
+  const auto tryFrom = [&](Uv guess) {
+    if (!foot) foot = Project(point, guess);
+    hasFailed |= !foot;
+  };
+  if (rest > eps) tryFrom(Between(side.previous, side.end, (t - side.tPrevious) / rest));
+  tryFrom(Between(side.start, side.end, t));
+  tryFrom(side.previous);
+
+  const Uv uv = WithoutJump(point, foot ? foot->uv : projPntForce(point).uv, side, foot && hasFailed);
+  if (IsSame(uv, side.previous, eps) || IsSame(uv, side.end, eps)) return {};
+  return uv;
+}
+
+// A foot far from the last one may lie on another branch of the surface: others are taken if they are nearer.
+Uv FootFinder::WithoutJump(const kxVector& point, Uv found, const Progress& side, bool mayForce) {
+  if (!IsFartherThan(found, side.previous, jumpSteps / side.steps)) return found;
+  const auto isNearer = [&](Uv other) { return Dist2(other, side.previous) < Dist2(found, side.previous); };
+  if (const std::optional<Foot> global = Project(point, {}); global && isNearer(global->uv))
+    found = global->uv;
+  if (!mayForce || !IsFartherThan(found, side.previous, 1)) return found;
+  const Uv forced = projPntForce(point).uv, step = forced - side.previous;
+  return step.u <= 0.5 && step.v <= 0.5 && isNearer(forced) ? forced : found;
+}
+
+Foot FootFinder::projPntForce(const kxVector& point) {
+  if (!coarse_) coarse_ = SampleGrid(surface_, {kxTsFour, coarseCount, 0});
+  const GridSearch search(*coarse_, point);
+  return Descend(surface_, point, search.Nearest(), search.CellSize());
+}
+
+}  // namespace kxTrim

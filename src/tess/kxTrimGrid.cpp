@@ -1,0 +1,187 @@
+// The inner cells: which points of the grid lie inside the boundary, and the edges between them.
+#include "tess/kxTrimGrid.h"
+
+#include <numeric>
+#include <span>
+#include <utility>
+
+#include "tess/kxTrimEdge.h"
+
+namespace kxTrim {
+namespace {
+
+// The sides of the boundary, listed by the cells that their boxes touch.
+class SidesByCell {
+ public:
+  SidesByCell(const Outlines& outlines, const Grid& grid, double eps) : grid_(grid) {
+    ends_.resize(grid.points.Size() + 1);
+    ForEachTouch(outlines, eps, [&](int cell, const Segment&) { ++ends_[cell + 1]; });
+    sides_.resize(std::reduce(ends_.begin(), ends_.end()));
+    std::exclusive_scan(ends_.begin(), ends_.end(), ends_.begin(), 0);
+    ForEachTouch(outlines, eps, [&](int cell, const Segment& side) { sides_[ends_[cell + 1]++] = side; });
+  }
+
+  std::span<const Segment> In(int column, int row) const {
+    const int cell = grid_.Index(column, row);
+    return {sides_.data() + ends_[cell], sides_.data() + ends_[cell + 1]};
+  }
+
+ private:
+  template <class Visit>
+  void ForEachTouch(const Outlines& outlines, double eps, Visit visit) const {
+    for (const Outline& outline : outlines) {
+      for (std::size_t i = 0; IsPolygon(outline) && i < outline.size(); ++i) {
+        const Segment side = SideOf(outline, i);
+        const Box box = Box(side).Grown(eps);
+        const int left = grid_.u.CellOf(box.min.u), right = grid_.u.CellOf(box.max.u);
+        for (int row = grid_.v.CellOf(box.min.v), top = grid_.v.CellOf(box.max.v); row <= top; ++row) {
+          for (int column = left; column <= right; ++column) visit(grid_.Index(column, row), side);
+        }
+      }
+    }
+  }
+
+  const Grid& grid_;
+  kxList<int> ends_;  // of each cell's sides, after a first 0
+  kxList<Segment> sides_;
+};
+
+// Sets the flags of the inner grid points that an outline encloses. Along a row, its crossings lead in and
+// out by turns.
+void Fill(const Outline& outline, const Grid& grid, bool value, kxList<bool>& flags) {
+  kxList<std::pair<int, double>> crossings;  // row and u
+  for (std::size_t i = 0; i < outline.size(); ++i) {
+    const Segment side = SideOf(outline, i);
+    const int from = grid.v.CellOf(side.from.v), to = grid.v.CellOf(side.to.v);
+    for (int row = std::min(from, to) + 1; row <= std::max(from, to); ++row)
+      crossings.emplace_back(row, side.UAt(grid.v.at[row]));
+  }
+  std::ranges::sort(crossings);
+  for (std::size_t k = 0; k + 1 < crossings.size(); k += 2) {
+    const auto [row, in] = crossings[k];
+    const int last = grid.u.CellOf(crossings[k + 1].second);
+    for (int column = grid.u.CellOf(in) + 1; column <= last; ++column) flags[grid.Index(column, row)] = value;
+  }
+}
+
+// For each grid point, whether it lies within the outer loop and in no hole.
+kxList<bool> Enclosed(const Outlines& outlines, const Grid& grid) {
+  kxList<bool> flags(grid.points.Size());
+  for (const Outline& outline : outlines) Fill(outline, grid, &outline == &outlines[0], flags);
+  return flags;
+}
+
+// Goes through the cells row by row. Each brings one new vertex and two new sides; the rest of it has come
+// with the cells before.
+//
+//   topLeft ●◀─────● topRight (new)
+//           ┊      ▲
+//           ┊      │
+//   lowLeft ●┄┄┄┄┄┄● lowRight
+//
+// So an edge that closes a face always has that face on its left.
+class CellSweep {
+ public:
+  CellSweep(Shell& shell, const Outlines& outlines, const Grid& grid, Diagonal diagonal)
+      : shell_(shell),
+        grid_(grid),
+        diagonal_(diagonal),
+        enclosed_(Enclosed(outlines, grid)),
+        sides_(outlines, grid, shell.Eps()),
+        nodes_(grid.points.Size()) {}
+
+  void Run() {
+    for (int row = 0; row < grid_.v.Cells(); ++row) {
+      for (int column = 0; column < grid_.u.Cells(); ++column) AddCell(column, row);
+    }
+  }
+
+ private:
+  // A grid point: its vertex if it is inside, and whether edges lead from there down and to the left.
+  struct Node {
+    Vertex* vertex = nullptr;
+    bool down = false, left = false;
+  };
+
+  Node& NodeAt(int column, int row) { return nodes_[grid_.Index(column, row)]; }
+
+  void AddCell(int column, int row) {
+    near_ = sides_.In(column, row);
+    const Node &lowLeft = NodeAt(column, row), &lowRight = NodeAt(column + 1, row);
+    const Node& topLeft = NodeAt(column, row + 1);
+    Node& topRight = NodeAt(column + 1, row + 1);
+    topRight.vertex = AddVertex(column + 1, row + 1);
+    const bool right = topRight.down = AddEdge(lowRight, topRight);
+    const bool top = topRight.left = AddEdge(topRight, topLeft);
+    const bool bottom = lowRight.left, left = topLeft.down;
+
+    // The diagonal closes a triangle with two sides that are there.
+    if (bottom && right && top && left) {
+      diagonal_ == Diagonal::Rising ? AddEdge(lowLeft, topRight) : AddEdge(lowRight, topLeft);
+    } else if (bottom && right) {
+      AddEdge(topRight, lowLeft);
+    } else if (top && left) {
+      AddEdge(lowLeft, topRight);
+    } else if (left && bottom) {
+      AddEdge(lowRight, topLeft);
+    } else if (right && top) {
+      AddEdge(topLeft, lowRight);
+    }
+  }
+
+  Vertex* AddVertex(int column, int row) {
+    if (!enclosed_[grid_.Index(column, row)]) return nullptr;
+    const Uv uv = grid_.At(column, row);
+    const auto holdsIt = [&](const Segment& side) { return side.Holds(uv, shell_.Eps()); };
+    return std::ranges::any_of(near_, holdsIt) ? nullptr : shell_.AddGridVertex(uv, column, row);
+  }
+
+  bool AddEdge(const Node& from, const Node& to) {
+    if (!from.vertex || !to.vertex) return false;
+    const Segment edge{from.vertex->uv, to.vertex->uv};
+    const auto meetsIt = [&](const Segment& side) { return Meet(edge, side, shell_.Eps()); };
+    if (std::ranges::any_of(near_, meetsIt)) return false;
+    const std::optional<Wings> wings = FindWings(shell_, from.vertex, to.vertex, nullptr, Slivers::Refused);
+    if (!wings) return false;
+
+    if (wings->from->loop != wings->to->loop) {
+      shell_.Mekr(wings->from, wings->to, EdgeKind::Grid);
+      return true;
+    }
+    Face* const oldFace = wings->from->loop->face;
+    Face* const newFace = shell_.Mef(wings->from, wings->to, EdgeKind::Grid);
+    const bool mayHoldLoops = !near_.empty() || newFace->outer->sides > 4;
+    if (mayHoldLoops) moveFcRing(shell_, oldFace, newFace);
+    return true;
+  }
+
+  Shell& shell_;
+  const Grid& grid_;
+  const Diagonal diagonal_;
+  const kxList<bool> enclosed_;
+  const SidesByCell sides_;
+  kxList<Node> nodes_;
+  std::span<const Segment> near_;  // the sides in the cell at hand
+};
+
+}  // namespace
+
+Box Grid::InnerBox() const {
+  const auto inner = [](const GridLines& lines, int i) { return lines.Count() > 2 ? lines.at[i] : 0.5; };
+  return Box(Segment{{inner(u, 1), inner(v, 1)}, {inner(u, u.Count() - 2), inner(v, v.Count() - 2)}});
+}
+
+void genInnerTriangle(Shell& shell, const Outlines& outlines, const Grid& grid, Diagonal diagonal) {
+  for (Vertex& vertex : shell.Vertices()) {
+    vertex.column = grid.u.CellOf(vertex.uv.u);
+    vertex.row = grid.v.CellOf(vertex.uv.v);
+  }
+  if (grid.u.Count() < 3 || grid.v.Count() < 3) return;  // no inner points
+
+  const bool clockwise = shell.Sense() < 0;
+  if (clockwise) shell.NegShl();
+  CellSweep(shell, outlines, grid, diagonal).Run();
+  if (clockwise) shell.NegShl();
+}
+
+}  // namespace kxTrim

@@ -1,0 +1,47 @@
+// The sampling grid of a surface, and the triangles of those of its cells that lie inside the boundary.
+#pragma once
+
+#include "foundation/kxArray.h"
+#include "tess/kxTrimShell.h"
+
+namespace kxTrim {
+
+// The rising parameters of the grid's columns or rows, from 0 to 1. Cell i lies between lines i and i + 1;
+// the first and the last cell reach out without end.
+struct GridLines {
+  kxList<double> at;
+
+  int Count() const { return static_cast<int>(at.size()); }
+  int Cells() const { return Count() - 1; }
+  // A value on a line belongs to the lower cell.
+  int CellOf(double t) const {
+    return static_cast<int>(std::lower_bound(at.begin() + 1, at.end() - 1, t) - (at.begin() + 1));
+  }
+};
+
+struct Grid {
+  GridLines u, v;
+  kxArray<kxVector> points;  // on the surface, row by row
+
+  int Index(int column, int row) const { return row * u.Count() + column; }
+  Uv At(int column, int row) const { return {u.at[column], v.at[row]}; }
+  // The box of the points that are not on the border; where a direction has none, its middle.
+  Box InnerBox() const;
+};
+
+// How whole cells are cut: from the lower left corner to the upper right, or from the upper left to the lower
+// right.
+enum class Diagonal { Rising, Falling };
+
+// Gives the shell a vertex for each inner point of the grid that lies strictly inside the outlines, and joins
+// them by the sides and diagonals of the cells, wherever those keep clear of the boundary. Tells each corner
+// of the boundary its cell.
+//
+//    ┌─────────────╮      What is left open is the ring between the boundary and the rim of the cells, and
+//    │  ●──●──●     ╲     any cell that has a hole in it.
+//    │  │ ╱│ ╱│ ╲    │
+//    │  ●──●──●──●   │
+//    └───────────────┘
+void genInnerTriangle(Shell& shell, const Outlines& outlines, const Grid& grid, Diagonal diagonal);
+
+}  // namespace kxTrim

@@ -1,0 +1,103 @@
+// The output: points, normals and indices.
+#include "tess/kxTrimMesh.h"
+
+#include "foundation/kxEps.h"
+#include "tess/kxTrimSurface.h"
+
+namespace kxTrim {
+namespace {
+
+bool IsMissing(const kxVector& normal) { return !(normal.Length2() > 0.5); }
+
+// Of the triangles round a vertex, weighted by their areas.
+kxVector SumOfNormals(const Vertex* vertex, const kxPolygon& mesh) {
+  const auto to = [&](const Vertex* other) { return mesh.GetPnt(other->index) - mesh.GetPnt(vertex->index); };
+  kxVector sum;
+  const Half* half = vertex->half;
+  for (int i = 0; i < vertex->edges; ++i, half = half->NextAround()) {
+    if (half->loop->face->HasArea()) sum += to(half->End()) % to(half->prev->vertex);
+  }
+  return sum;
+}
+
+// For a pole, where the surface has none. One point of its pair may have only the triangle without area.
+kxVector NormalOfTriangles(const Vertex* vertex, const kxPolygon& mesh) {
+  const double eps = kxCurEps().Eps1();
+  kxVector sum = SumOfNormals(vertex, mesh);
+  const Half* half = vertex->half;
+  for (int i = 0; i < vertex->edges && sum.IsZero(eps * eps); ++i, half = half->NextAround())
+    sum = SumOfNormals(half->End(), mesh);
+  return sum.Unit(0);
+}
+
+void AddNormals(kxPolygon& mesh, Shell& shell, const kxSurface& surface, Normals normals) {
+  mesh.NormResize(mesh.PntSize());
+  for (const Vertex& vertex : shell.Vertices()) {
+    if (!vertex.half) continue;
+    const bool isGiven = normals == Normals::OfBoundary && vertex.corner;
+    const kxVector normal = isGiven ? vertex.corner->normal : shell.Sense() * NormalAt(surface, vertex.uv);
+    mesh.GetNorm(vertex.index) = isGiven || !IsMissing(normal) ? normal : NormalOfTriangles(&vertex, mesh);
+  }
+}
+
+kxIntAry FaceIndices(Shell& shell) {
+  const kxList<Face*> faces = shell.Faces();
+  int size = 0;
+  for (const Face* face : faces) size += face->outer->sides + 1;
+  kxIntAry indices(size);
+  int* out = indices.begin();
+  for (const Face* face : faces) {
+    for (const Half* half : Round(face->outer->first)) *out++ = half->vertex->index;
+    *out++ = -1;
+  }
+  return indices;
+}
+
+}  // namespace
+
+kxPolygon MeshPoints(Shell& shell, const Grid& grid, const kxSurface& surface, Normals normals) {
+  int count = 0;
+  for (Vertex& vertex : shell.Vertices()) {
+    if (vertex.half) vertex.index = count++;
+  }
+  kxPolygon mesh;
+  mesh.PntResize(count);
+  for (const Vertex& vertex : shell.Vertices()) {
+    if (!vertex.half) continue;
+    mesh.GetPnt(vertex.index) =
+        vertex.corner ? vertex.corner->pos : grid.points[grid.Index(vertex.column, vertex.row)];
+  }
+  if (normals != Normals::None) AddNormals(mesh, shell, surface, normals);
+  return mesh;
+}
+
+void AddIndices(kxPolygon& mesh, kxTriType triType, Shell& shell, const Grid& grid, const StripPlan& plan) {
+  const kxList<int> run = genStripIndex(triType, shell, grid, plan);
+  if (run.empty()) {
+    mesh.GetIdx_() = FaceIndices(shell);
+    return;
+  }
+  mesh.GetIdx_() = kxIntAry(run.data(), static_cast<int>(run.size()), 0);
+  run[0] == fanMark ? mesh.SetFan() : mesh.SetStrip();
+}
+
+// Through the two corners that are left; with fewer, through the starts of the bound's first sides.
+kxPolygon CollapsedMesh(const kxBound& bound, const Outline& outline, const kxSurface& surface,
+                        Normals normals) {
+  const bool hasTwo = outline.size() == 2;
+  kxPolygon mesh;
+  for (int i = 0; i < 3; ++i)
+    mesh.AddIdx(i).AddPnt(hasTwo ? outline[i % 2].pos : bound[i % bound.Size()].StrPnt());
+  mesh.AddIdx(-1);
+
+  kxVector flat = mesh.GetPnt(0).Normal(mesh.GetPnt(1), mesh.GetPnt(2), nullptr, kxCurEps().Eps1());
+  if (IsMissing(flat)) flat = kxVector(0, 0, 1);
+  for (int i = 0; i < 3; ++i) {
+    if (normals == Normals::OfBoundary)
+      mesh.AddNorm(hasTwo ? outline[i % 2].normal : bound.PntNorm(i % bound.Size()));
+    if (normals == Normals::OfSurface) mesh.AddNorm(hasTwo ? NormalAt(surface, outline[i % 2].uv) : flat);
+  }
+  return mesh;
+}
+
+}  // namespace kxTrim

@@ -1,0 +1,26 @@
+// The output: from the flat shell back to the surface, as a polygon mesh.
+#pragma once
+
+#include "mesh/kxPolygon.h"
+#include "surface/kxBound.h"
+#include "tess/kxTrimStrip.h"
+
+class kxSurface;
+
+namespace kxTrim {
+
+// Where the normals of the boundary's points come from; those of the grid's points are the surface's.
+enum class Normals { None, OfSurface, OfBoundary };
+
+// A point for each vertex, in their order; tells the vertices their indices. The surface's normals are turned
+// to the side from which the outer loop runs counter-clockwise.
+kxPolygon MeshPoints(Shell& shell, const Grid& grid, const kxSurface& surface, Normals normals);
+
+// The indices: one fan or strip where the plan leads to one, else a run for each face.
+void AddIndices(kxPolygon& mesh, kxTriType triType, Shell& shell, const Grid& grid, const StripPlan& plan);
+
+// One triangle that stands for a face whose outer outline has fewer than three corners.
+kxPolygon CollapsedMesh(const kxBound& bound, const Outline& outline, const kxSurface& surface,
+                        Normals normals);
+
+}  // namespace kxTrim

@@ -1,0 +1,101 @@
+// The search for the best edge from a vertex. Nearly always the best one can be made, so the others are not
+// even listed before it has been refused.
+#include "tess/kxTrimNear.h"
+
+#include <limits>
+#include <tuple>
+
+#include "foundation/kxEps.h"
+
+namespace kxTrim {
+namespace {
+
+constexpr double penalty = 1e6;  // on the cost of an edge without length, or along another
+constexpr double unlimited = std::numeric_limits<double>::infinity();
+
+}  // namespace
+
+NearVertices::NearVertices(Shell& shell, const Taste& taste, Half* start, Reach reach, Uv towards)
+    : shell_(shell),
+      taste_(taste),
+      vertex_(start->vertex),
+      reach_(reach),
+      towards_(towards),
+      back_(Unit(To(start->prev->vertex), shell.Eps())),
+      ahead_(Unit(To(start->End()), shell.Eps())) {}
+
+Uv NearVertices::To(const Vertex* other) const {
+  const Uv d = other->uv - vertex_->uv;
+  return {d.u, d.v * taste_.aspect};
+}
+
+// A grid point touches the cells before and after it, a corner of the boundary lies in one; the two vertices
+// must share a cell.
+bool NearVertices::IsInReach(const Vertex* other) const {
+  if (reach_ == Reach::Face) return true;
+  const int below = vertex_->IsOnGrid(), above = other->IsOnGrid();
+  if (taste_.forStrips && !below && !above) return false;
+  const int columns = other->column - vertex_->column, rows = other->row - vertex_->row;
+  return columns >= -below && columns <= above && rows >= -below && rows <= above;
+}
+
+// The squared length, times the ratio of the squared sines of half the angles to the corner's edges. It is
+// never below the squared length.
+double NearVertices::Cost(Uv d) const {
+  const double length2 = Dot(d, d);
+  if (length2 <= shell_.Eps() * shell_.Eps()) return penalty;
+  if (Dot(back_, back_) == 0 || Dot(ahead_, ahead_) == 0) return length2;
+  const Uv unit = Unit(d, 0);
+  const double a = (1 - Dot(unit, back_)) / 2, b = (1 - Dot(unit, ahead_)) / 2;
+  const double narrow = std::min(a, b), wide = std::max(a, b);
+  return narrow > 1e3 * kxCurEps().Eps0() ? length2 * wide / narrow : length2 * penalty;
+}
+
+// Visits the candidates that cost less than maxCost, which may fall meanwhile.
+template <class Visit>
+void NearVertices::Scan(std::span<Loop* const> loops, const double& maxCost, Visit visit) const {
+  for (const Loop* loop : loops) {
+    for (const Half* half : Round(loop ? loop->first : nullptr)) {
+      Vertex* const other = half->vertex;
+      const Uv d = To(other);
+      if (Dot(d, d) >= maxCost || !IsInReach(other) || Dot(d, towards_) < -shell_.Eps()) continue;
+      const double cost = Cost(d);
+      if (cost < maxCost && other != vertex_ && !getEdVxVx(vertex_, other)) visit(other, cost);
+    }
+  }
+}
+
+Vertex* NearVertices::getNearVertex(std::span<Loop* const> loops) const {
+  Vertex* best = nullptr;
+  double least = unlimited;
+  Scan(loops, least, [&](Vertex* other, double cost) { best = other, least = cost; });
+  return best;
+}
+
+kxList<NearVertices::Candidate> NearVertices::AllBut(const Vertex* refused,
+                                                     std::span<Loop* const> loops) const {
+  kxList<Candidate> all;
+  Scan(loops, unlimited, [&](Vertex* other, double cost) {
+    if (other != refused) all.push_back({cost, static_cast<int>(all.size()), other});
+  });
+  return all;
+}
+
+Half* NearVertices::Connect(std::span<Loop* const> loops, Face* face) const {
+  const Slivers slivers = reach_ == Reach::Face ? Slivers::Allowed : Slivers::Refused;
+  Vertex* const best = getNearVertex(loops);
+  if (!best) return nullptr;
+  if (Half* const made = makeEdVxVx(shell_, best, vertex_, face, slivers)) return made;
+
+  kxList<Candidate> rest = AllBut(best, loops);
+  const auto isWorse = [](const Candidate& a, const Candidate& b) {
+    return std::tie(a.cost, a.position) > std::tie(b.cost, b.position);
+  };
+  for (std::ranges::make_heap(rest, isWorse); !rest.empty(); rest.pop_back()) {
+    std::ranges::pop_heap(rest, isWorse);
+    if (Half* const made = makeEdVxVx(shell_, rest.back().vertex, vertex_, face, slivers)) return made;
+  }
+  return nullptr;
+}
+
+}  // namespace kxTrim

@@ -1,0 +1,14 @@
+// The boundary of a face, from space into the parameter square of its surface.
+#pragma once
+
+#include "surface/kxBound.h"
+#include "tess/kxTrimSurface.h"
+
+namespace kxTrim {
+
+// One outline for each bound: its sides are sampled, and each sample is projected. Samples and sides that
+// vanish in the square are dropped; a hole that is only a slit gets no corners. Where the surface has a seam
+// or a pole, the outlines still need RepairSeams.
+Outlines projBnd3ToBnd2(const kxArray<kxBound>& bounds, const kxSurface& surface, const Sampling& sampling);
+
+}  // namespace kxTrim

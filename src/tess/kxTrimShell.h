@@ -1,0 +1,152 @@
+// The flat shell: the part of the parameter square that a face covers, while it is cut into triangles.
+//
+// It has the shape of the kernel's own shells, and its operators leave rings and first halves as the basic
+// operations of the same names do; the later stages scan in these orders. But it is private to one call, so
+// it does without model, history, handles and checks.
+#pragma once
+
+#include <deque>
+
+#include "tess/kxTrimLoop.h"
+
+namespace kxTrim {
+
+struct Half;
+struct Loop;
+struct Face;
+
+struct Vertex {
+  Uv uv;
+  const Corner* corner = nullptr;  // of the boundary; null for a point of the grid
+  int column = 0, row = 0;         // of the grid point, or of the cell that holds the corner
+  Half* half = nullptr;            // one that leaves it; null once it has been merged into another vertex
+  int edges = 0;
+  int index = 0;  // among the points of the mesh
+
+  bool IsOnGrid() const { return !corner; }
+};
+
+// What made an edge.
+enum class EdgeKind {
+  Grid,      // a side or a diagonal of a cell
+  Boundary,  // a side of an outline
+  Ring,      // a bridge or a diagonal between the two
+};
+
+// One side of an edge; its face lies on its left in a counter-clockwise shell. A vertex without edges has a
+// lone half, which has no mate and is a loop of its own.
+struct Half {
+  Vertex* vertex = nullptr;  // where it starts
+  Half *next = nullptr, *prev = nullptr, *mate = nullptr;
+  Loop* loop = nullptr;
+  Uv direction;  // of unit length, or zero
+  EdgeKind kind = EdgeKind::Grid;
+
+  Vertex* End() const { return next->vertex; }
+  Segment Span() const { return {vertex->uv, End()->uv}; }
+  Half* NextAround() const { return mate->next; }  // the next half that leaves the vertex
+};
+
+struct Loop {
+  Half* first = nullptr;
+  Face* face = nullptr;
+  Loop *next = nullptr, *prev = nullptr;  // in the ring of the face
+  int sides = 0;
+  int serial = 0;  // loops are counted as they are made
+};
+
+struct Face {
+  Loop* outer = nullptr;  // null for the outside: all that isn't part of the trimmed face
+  Loop* top = nullptr;    // the head of its ring of loops
+  int serial = 0;         // faces are counted as they are made
+
+  bool HasArea() const { return outer && outer->sides >= 3; }
+  bool HasHoles() const { return outer->next != outer; }
+  bool IsTriangle() const { return HasArea() && outer->sides == 3 && !HasHoles(); }
+  bool IsOpen() const { return HasArea() && !IsTriangle(); }  // still to be divided
+};
+
+// A walk once round a ring, for range loops and algorithms.
+template <class T>
+class Round {
+ public:
+  using value_type = T*;
+  using difference_type = std::ptrdiff_t;
+
+  explicit Round(T* start = nullptr) : start_(start), at_(start) {}
+  Round begin() const { return *this; }
+  Round end() const { return Round(); }
+
+  T* operator*() const { return at_; }
+  Round& operator++() { return at_ = at_->next == start_ ? nullptr : at_->next, *this; }
+  Round operator++(int) {
+    const Round before = *this;
+    return ++*this, before;
+  }
+  bool operator==(const Round& other) const { return at_ == other.at_; }
+
+ private:
+  T *start_, *at_;
+};
+
+// The half that leads from one vertex to another; null when no edge joins them.
+Half* getEdVxVx(const Vertex* from, const Vertex* to);
+
+Box getLoopBndBox(const Loop* loop);
+
+class Shell {
+ public:
+  template <class T>
+  using Store = std::deque<T, kxAllocator<T>>;  // its elements stay where they are
+
+  // One face within the first outline, with a hole for each other one that is a polygon. The outlines must
+  // outlive the shell.
+  Shell(const Outlines& outlines, bool clockwise);
+  Shell(const Shell&) = delete;
+  Shell& operator=(const Shell&) = delete;
+
+  // The corners of the outlines in their order, then the points of the grid.
+  Store<Vertex>& Vertices() { return vertices_; }
+  // Those that have an area, in ring order: the newest, then the others from the oldest on.
+  kxList<Face*> Faces();
+  int FaceCount() const { return static_cast<int>(faces_.size()); }  // above every serial
+
+  double Sense() const { return sense_; }  // 1 when outer loops run counter-clockwise, else -1
+  double Eps() const { return eps_; }      // points closer than this are one
+  // Positive when b turns from a as the outer loops do; the sine between unit directions.
+  double Turn(Uv a, Uv b) const { return sense_ * Cross(a, b); }
+
+  // A vertex without edges, in the face that the outer boundary encloses.
+  Vertex* AddGridVertex(Uv uv, int column, int row);
+  // An edge from the start of one half to that of another of the same loop. Returns the new face, which lies
+  // beside the edge as it runs that way.
+  Face* Mef(Half* from, Half* to, EdgeKind kind);
+  // An edge between two loops of one face; the loop of `to` becomes part of the other.
+  void Mekr(Half* from, Half* to, EdgeKind kind);
+  // Parts a loop where it touches itself: the vertices of two of its halves become one. Returns the new face,
+  // that of `kept`.
+  Face* Pinch(Half* kept, Half* merged);
+  // Hands an inner loop to another face.
+  void RingMv(Loop* loop, Face* face);
+  // Runs all loops the other way.
+  void NegShl();
+
+ private:
+  void AddOutline(const Outline& outline);
+  Face* NewFace(Half* first);
+  Loop* NewLoop(Half* first);
+  Half* NewHalf(Vertex* vertex);
+  Half* AddEdge(Half* from, Half* to, EdgeKind kind);
+  void Pair(Half* half, Half* mate, EdgeKind kind) const;
+
+  const double eps_;
+  double sense_;
+  Store<Vertex> vertices_;
+  Store<Half> halves_;
+  Store<Loop> loops_;
+  Store<Face> faces_;
+  Face outside_;
+  Loop border_;  // the one loop of the outside: the backs of all outlines
+};
+
+}  // namespace kxTrim

@@ -1,0 +1,82 @@
+// The surface as the trimmed tessellation sees it: its stand-in, its grid and its proportions.
+#include "tess/kxTrimSurface.h"
+
+#include "foundation/kxEps.h"
+
+namespace kxTrim {
+namespace {
+
+constexpr double maxAspect = 10;  // a surface counts as no more than this many times as long as it is wide
+
+// The longest of the two borders and the middle line along one axis, each measured through its middle.
+double Extent(const kxSurface& surface, Axis along, Axis across) {
+  double longest = 0;
+  for (const double line : {0.0, 0.5, 1.0}) {
+    const auto at = [&](double t) {
+      Uv uv;
+      uv.*along = t;
+      uv.*across = line;
+      return PointAt(surface, uv);
+    };
+    const kxVector middle = at(0.5);
+    longest = std::max(longest, (middle - at(0)).Length() + (at(1) - middle).Length());
+  }
+  kxAssert(std::isfinite(longest));
+  return longest;
+}
+
+}  // namespace
+
+kxSurface Unreversed(const kxSurface& surface) { return surface.TstNorm() ? surface.RevNorm() : surface; }
+
+kxSurface WorkingSurface(const kxSurface& surface) {
+  kxVector origin, x, y, z;
+  double uLen, vLen;
+  if (surface.SfType() == kxSfIsPlane || !surface.IsPlane(&origin, &x, &y, &z, &uLen, &vLen, 0))
+    return Unreversed(surface);
+  return kxSurface().Plane(uLen, vLen, origin, x, y, z, 0, 0, 1, 1);
+}
+
+Grid SampleGrid(const kxSurface& surface, const Sampling& sampling) {
+  Grid grid;
+  int nu = 0, nv = 0;
+  kxArray<kxVector> params;
+  surface.GridPnt(sampling.type, sampling.count, &nu, &nv, &params, &grid.points, nullptr, sampling.tol);
+  kxAssert(nu >= 2 && nv >= 2 && params.Size() == nu * nv && grid.points.Size() == nu * nv);
+  grid.u.at.resize(nu);
+  grid.v.at.resize(nv);
+  for (int column = 0; column < nu; ++column) grid.u.at[column] = params[grid.Index(column, 0)].X();
+  for (int row = 0; row < nv; ++row) grid.v.at[row] = params[grid.Index(0, row)].Y();
+  return grid;
+}
+
+Grid MiddleGrid(const kxSurface& surface) {
+  const GridLines lines{{0, 0.5, 1}};
+  Grid grid{lines, lines, kxArray<kxVector>(9)};
+  for (int k = 0; k < 9; ++k) grid.points[k] = PointAt(surface, grid.At(k % 3, k / 3));
+  return grid;
+}
+
+double Aspect(const kxSurface& surface) {
+  // Rulings count as short, so that edges follow them.
+  kxPrmType profile{};
+  if (surface.SfType() != kxSfIsPlane &&
+      (surface.IsTabul(nullptr, nullptr, &profile, 0) || surface.IsRuled(nullptr, nullptr, &profile, 0))) {
+    kxAssert(profile == kxPrmU || profile == kxPrmV);
+    return profile == kxPrmU ? 1 / maxAspect : maxAspect;
+  }
+
+  const double uLen = Extent(surface, &Uv::u, &Uv::v), vLen = Extent(surface, &Uv::v, &Uv::u);
+  const double eps = kxCurEps().Eps1();
+  if (uLen > maxAspect * vLen) return 1 / maxAspect;
+  if (vLen > maxAspect * uLen) return maxAspect;
+  return uLen <= eps || std::abs(uLen - vLen) <= eps ? 1 : vLen / uLen;
+}
+
+Diagonal ShorterDiagonal(const kxSurface& surface) {
+  const double falling2 = (PointAt(surface, {1, 0}) - PointAt(surface, {0, 1})).Length2();
+  const double rising2 = (PointAt(surface, {0, 0}) - PointAt(surface, {1, 1})).Length2();
+  return falling2 < rising2 ? Diagonal::Falling : Diagonal::Rising;
+}
+
+}  // namespace kxTrim
