@@ -1,0 +1,35 @@
+// How a host displays a model:
+//
+//   NIMKnlTessellator tessellator(modelObject);
+//   NIMKnlTessStore* store = &myStore;
+//   tessellator.Run(store);
+#pragma once
+
+#include <memory>
+
+#include "host/NIMKnlTessSettings.h"
+#include "host/NIMKnlTessStore.h"
+
+class NIMOKBModel;
+class NIMTesselationKxModel;
+
+class NIMKnlTessellator {
+ public:
+  explicit NIMKnlTessellator(NIMOKBModel* model = nullptr);
+  ~NIMKnlTessellator();
+
+  // Takes the model that the object holds at this moment.
+  void SetModel(NIMOKBModel* model);
+  // They stay the caller's and are read at each run. Null: the defaults.
+  void SetSettings(NIMKnlTessSettings* settings);
+  // From now on the store's identifiers are made of element IDs, not tags.
+  void SetFollowElemByElid();
+
+  // Announces every shell to the store, and passes the faces, edges and vertices of those that are in a
+  // group. The model stays as it is. A face or an edge that can't be drawn is left out, with a trace line.
+  // Other errors, and what the store throws, end the run and reach the caller.
+  void Run(NIMKnlTessStore*& store);
+
+ private:
+  const std::unique_ptr<NIMTesselationKxModel> worker_;
+};
