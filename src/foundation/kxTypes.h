@@ -78,6 +78,7 @@ enum kxGrpType : int {};
 enum kxWldMode : int {
   kxWldKeepSurfaces = 1,      // a surface that was interpolated on demand stays with its face
   kxWldKeepLines = 2,         // a line that was built on demand stays with its edge
+  kxWldKeepBoxes = 0x40,      // patches keep their box
   kxWldKeepNormal = 0x80,     // faces keep the normal of their outer loop
   kxWldNoPointBoxes = 0x100,  // the point of a vertex refuses to give its box
 };

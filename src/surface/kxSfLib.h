@@ -50,7 +50,7 @@ class kxSfLib {
   virtual kxSurface Revol(const kxCurve& profile, const kxVector& point, const kxVector& axis,
                           const kxDoubleAry& angles, double tol);
   virtual kxSurface Nurbs(const kxBound& bound);
-  virtual kxSurface Nurbs(int uOrder, int vOrder, int uCount, int vCount, const double* uKnots,
+  virtual kxSurface Nurbs(int uDegree, int vDegree, int uCount, int vCount, const double* uKnots,
                           const double* vKnots, const kxVector* points, double tol);
 
   // The mesh of the part of a surface within boundaries, and boundaries in its parameter space.

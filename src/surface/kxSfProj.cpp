@@ -20,16 +20,38 @@ bool IsWithin(double u, double v, double beyond) {
   return u >= -beyond && u <= 1 + beyond && v >= -beyond && v <= 1 + beyond;
 }
 
+// One smooth piece of a surface, over its own unit square.
+class Piece {
+ public:
+  Piece(const kxSfData& data, int i, int j) : data_(data), i_(i), j_(j) {}
+
+  void PosDrv(double u, double v, kxVector* pos, kxVector* du = nullptr, kxVector* dv = nullptr) const {
+    data_.PiecePosDrv(i_, j_, u, v, pos, du, dv);
+  }
+  kxBox BndBox() const { return data_.PieceBox(i_, j_); }
+  bool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist, kxBool inside,
+               double maxDist, kxBool useStart, double uStart, double vStart) const;
+
+ private:
+  // Start parameters (true: good ones), and the iteration from them.
+  bool projInitParam(const kxVector& point, double* u, double* v) const;
+  bool projRealParam(const kxVector& point, double u, double v, double maxDist, kxBool inside, kxVector* foot,
+                     double* uOut, double* vOut, double* dist, int n) const;
+
+  const kxSfData& data_;
+  const int i_, j_;
+};
+
 // Whether (u, v) lies beyond a side of the unit square, by the given distance, that is a single point; the
 // middle of the first such side goes to poleU and poleV.
-bool IsBeyondPole(const kxSfData& data, double u, double v, double beyond, double* poleU, double* poleV) {
+bool IsBeyondPole(const Piece& piece, double u, double v, double beyond, double* poleU, double* poleV) {
   const double param[2] = {u, v};
   for (int d : {0, 1}) {
     for (int end : {0, 1}) {
       if (end ? param[d] < 1 + beyond : param[d] > -beyond) continue;
       kxVector first, last;
-      data.PosDrv(d == 0 ? end : 0, d == 0 ? 0 : end, &first);
-      data.PosDrv(d == 0 ? end : 1, d == 0 ? 1 : end, &last);
+      piece.PosDrv(d == 0 ? end : 0, d == 0 ? 0 : end, &first);
+      piece.PosDrv(d == 0 ? end : 1, d == 0 ? 1 : end, &last);
       if (!first.IsSame(last, kxCurEps().Eps1())) continue;
       *poleU = d == 0 ? end : 0.5;
       *poleV = d == 0 ? 0.5 : end;
@@ -39,10 +61,7 @@ bool IsBeyondPole(const kxSfData& data, double u, double v, double beyond, doubl
   return false;
 }
 
-}  // namespace
-
-kxBool kxSfData::projInitParam(const kxVector& point, double* u, double* v) const {
-  kxAssert(u && v && Segment(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr) <= 1);
+bool Piece::projInitParam(const kxVector& point, double* u, double* v) const {
   const double eps1 = kxCurEps().Eps1(), eps0 = kxCurEps().Eps0();
   *u = *v = 0.5;
 
@@ -52,7 +71,7 @@ kxBool kxSfData::projInitParam(const kxVector& point, double* u, double* v) cons
     if (!point.IsSame(corner[k], eps1 * sharp)) continue;
     *u = k & 1;
     *v = k >> 1;
-    return kxTrue;
+    return true;
   }
 
   // The mean of what the four corners make of the point when the surface is taken as flat there.
@@ -71,12 +90,12 @@ kxBool kxSfData::projInitParam(const kxVector& point, double* u, double* v) cons
     *v = vSum / 4;
     return true;
   };
-  if (estimate()) return kxTrue;
+  if (estimate()) return true;
   for (int k = 0; k < 4; ++k) {
     du[k] = corner[k | 1] - corner[k & 2];
     dv[k] = corner[k | 2] - corner[k & 1];
   }
-  if (estimate()) return kxTrue;
+  if (estimate()) return true;
 
   double nearest2 = std::numeric_limits<double>::infinity();
   const auto consider = [&](double a, double b, const kxVector& sample) {
@@ -100,22 +119,22 @@ kxBool kxSfData::projInitParam(const kxVector& point, double* u, double* v) cons
   }
   for (const auto& [a, b] : {std::pair(0.5, 0.1), {0.1, 0.5}, {0.5, 0.5}, {0.9, 0.5}, {0.5, 0.9}})
     sample(a, b);
-  return kxFalse;
+  return false;
 }
 
-kxBool kxSfData::projRealParam(const kxVector& point, double u, double v, double maxDist, kxBool inside,
-                               kxVector* foot, double* uOut, double* vOut, double* dist, int n) const {
+bool Piece::projRealParam(const kxVector& point, double u, double v, double maxDist, kxBool inside,
+                          kxVector* foot, double* uOut, double* vOut, double* dist, int n) const {
   const double eps1 = kxCurEps().Eps1(), eps0 = kxCurEps().Eps0();
   kxVector pos, previous = point;
   for (int steps = 0, restarts = 0;; ++steps) {
-    if (steps == 16 * n) return kxFalse;
+    if (steps == 16 * n) return false;
     kxVector du, dv;
     PosDrv(u, v, &pos, &du, &dv);
     if (pos.IsSame(previous, eps1 * sharp)) break;
 
     double a, b;
     if (!(point - pos).Divide(du, dv, &a, &b, eps1, eps0)) {
-      if (restarts++ == maxRestarts) return kxFalse;
+      if (restarts++ == maxRestarts) return false;
       u += u <= 0.5 ? 0.05 : -0.05;
       v += v <= 0.5 ? 0.05 : -0.05;
       continue;
@@ -124,9 +143,9 @@ kxBool kxSfData::projRealParam(const kxVector& point, double u, double v, double
     v += b;
     previous = pos;
     if (!inside) {
-      if (!(std::abs(u) <= farAway && std::abs(v) <= farAway)) return kxFalse;
+      if (!(std::abs(u) <= farAway && std::abs(v) <= farAway)) return false;
     } else if (!IsWithin(u, v, margin)) {
-      if (restarts++ == maxRestarts) return kxFalse;
+      if (restarts++ == maxRestarts) return false;
       u = std::clamp(u, -margin, 1 + margin);
       v = std::clamp(v, -margin, 1 + margin);
     }
@@ -134,33 +153,32 @@ kxBool kxSfData::projRealParam(const kxVector& point, double u, double v, double
 
   if (!inside) {
     double poleU, poleV;
-    if (IsBeyondPole(*this, u, v, margin, &poleU, &poleV)) return kxFalse;
+    if (IsBeyondPole(*this, u, v, margin, &poleU, &poleV)) return false;
   } else if (!IsWithin(u, v, 0)) {
     const kxVector outside = pos;
     u = std::clamp(u, 0.0, 1.0);
     v = std::clamp(v, 0.0, 1.0);
     PosDrv(u, v, &pos);
-    if (!pos.IsSame(outside, eps1)) return kxFalse;
+    if (!pos.IsSame(outside, eps1)) return false;
   }
   const double distance = (pos - point).Length();
-  if (maxDist > 0 && distance > maxDist) return kxFalse;
+  if (maxDist > 0 && distance > maxDist) return false;
   *foot = pos;
   *uOut = u;
   *vOut = v;
   *dist = distance;
-  return kxTrue;
+  return true;
 }
 
-kxBool kxSfData::ProjPntNoSegment(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
-                                  kxBool inside, double maxDist, kxBool useStart, double uStart,
-                                  double vStart) const {
-  if (inside && maxDist > 0 && !BndBox(0).Resize(maxDist).IntPnt(point)) return kxFalse;
+bool Piece::ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist, kxBool inside,
+                    double maxDist, kxBool useStart, double uStart, double vStart) const {
+  if (inside && maxDist > 0 && !BndBox().Resize(maxDist).IntPnt(point)) return false;
 
   const bool isGood = (useStart || projInitParam(point, &uStart, &vStart)) && IsWithin(uStart, vStart, 0);
   const int n = isGood ? 1 : 2;
   kxVector pos;
   double a, b, distance;
-  if (!projRealParam(point, uStart, vStart, maxDist, inside, &pos, &a, &b, &distance, n)) return kxFalse;
+  if (!projRealParam(point, uStart, vStart, maxDist, inside, &pos, &a, &b, &distance, n)) return false;
 
   if (!isGood && !IsWithin(a, b, 0.001)) {  // try again from within the square
     const auto inwards = [](double t) { return t == 0 ? 0.1 : t == 1 ? 0.9 : t; };
@@ -192,10 +210,8 @@ kxBool kxSfData::ProjPntNoSegment(const kxVector& point, kxVector* foot, double*
   if (u) *u = a;
   if (v) *v = b;
   if (dist) *dist = distance;
-  return kxTrue;
+  return true;
 }
-
-namespace {
 
 // A foot on one piece. Directions are 0 for u and 1 for v.
 struct PieceFoot {
@@ -212,11 +228,11 @@ struct PieceFoot {
 // that holds the parameters found there; if that doesn't settle it, the other pieces are tried in rings.
 class PieceSearch {
  public:
-  PieceSearch(const kxSfData& data, const kxDoubleAry& uBreaks, const kxDoubleAry& vBreaks,
+  PieceSearch(const kxSfData& data, std::span<const double> uBreaks, std::span<const double> vBreaks,
               const kxVector& point, kxBool inside, double maxDist)
       : data_(data),
         breaks_{uBreaks, vBreaks},
-        count_{uBreaks.Size() - 1, vBreaks.Size() - 1},
+        count_{static_cast<int>(uBreaks.size()) - 1, static_cast<int>(vBreaks.size()) - 1},
         point_(point),
         inside_(inside),
         maxDist_(maxDist),
@@ -230,16 +246,12 @@ class PieceSearch {
   void Answer(kxVector* foot, double* u, double* v, double* dist) const;
 
  private:
-  kxPtr<kxSfData> Piece(const int (&at)[2]) const {
-    const kxPtr<kxSfData> piece(data_.Segment(at[0], at[1]));
-    kxAssert(piece != nullptr);
-    return piece;
-  }
   double Span(int d, int i) const { return breaks_[d][i + 1] - breaks_[d][i]; }
   double Global(int d, int i, double t) const { return (1 - t) * breaks_[d][i] + t * breaks_[d][i + 1]; }
   // The piece that holds a parameter of the surface, and the parameter there.
   void Locate(int d, double t, int* i, double* local) const {
-    *i = kxSfData::GetUVPrmIndex(t, breaks_[d]);
+    const std::span<const double> inner = breaks_[d].subspan(1, count_[d] - 1);
+    *i = static_cast<int>(std::ranges::upper_bound(inner, t) - inner.begin());
     *local = (t - breaks_[d][*i]) / Span(d, *i);
   }
   kxVector At(const int (&at)[2], const double (&param)[2]) const;
@@ -250,16 +262,16 @@ class PieceSearch {
   bool Walk();
   bool SearchRings();
   bool Try(const int (&at)[2]);
-  bool Project(const int (&at)[2], const kxSfData& piece, kxBool inside, double bound, kxBool useStart,
+  bool Project(const int (&at)[2], const Piece& piece, kxBool inside, double bound, kxBool useStart,
                const double (&start)[2], PieceFoot* foot) const;
   bool LeavesClosed(const PieceFoot& foot);
   bool IsAllowed(const PieceFoot& foot) const;
   bool IsBetter(const PieceFoot& foot) const;
-  bool Take(const PieceFoot& foot, const kxSfData& piece);
-  bool isRealProjPnt(const PieceFoot& foot, const kxSfData& piece) const;
+  bool Take(const PieceFoot& foot, const Piece& piece);
+  bool isRealProjPnt(const PieceFoot& foot, const Piece& piece) const;
 
   const kxSfData& data_;
-  const kxDoubleAry breaks_[2];
+  const std::span<const double> breaks_[2];
   const int count_[2];
   const kxVector point_;
   const kxBool inside_;
@@ -280,11 +292,7 @@ class PieceSearch {
 
 kxVector PieceSearch::At(const int (&at)[2], const double (&param)[2]) const {
   kxVector pos;
-  if (data_.SfType() == kxSfIsNurbs) {
-    data_.PosDrv(Global(0, at[0], param[0]), Global(1, at[1], param[1]), &pos);
-  } else {
-    Piece(at)->PosDrv(param[0], param[1], &pos);
-  }
+  Piece(data_, at[0], at[1]).PosDrv(param[0], param[1], &pos);
   return pos;
 }
 
@@ -326,12 +334,12 @@ void PieceSearch::Answer(kxVector* foot, double* u, double* v, double* dist) con
 bool PieceSearch::Walk() {
   std::copy_n(first_, 2, walk_);
   for (bool isSecond = false;; isSecond = true) {
-    const kxPtr<kxSfData> piece = Piece(walk_);
+    const Piece piece(data_, walk_[0], walk_[1]);
     PieceFoot foot;
-    if (!Project(walk_, *piece, inside_ || IsInner(walk_), bound_, useStart_ || isSecond, start_, &foot))
+    if (!Project(walk_, piece, inside_ || IsInner(walk_), bound_, useStart_ || isSecond, start_, &foot))
       return false;
     if (LeavesClosed(foot)) return false;
-    if (IsAllowed(foot)) return Take(foot, *piece);
+    if (IsAllowed(foot)) return Take(foot, piece);
     if (isSecond) return false;
 
     int next[2];
@@ -381,9 +389,9 @@ bool PieceSearch::Try(const int (&at)[2]) {
     bound = bound_;
   }
 
-  const kxPtr<kxSfData> piece = Piece(at);
+  const Piece piece(data_, at[0], at[1]);
   if (!inside && bound > 0) {
-    kxBox box = piece->BndBox(0);
+    kxBox box = piece.BndBox();
     const kxVector centre = box.CenPnt();
     box = kxBox(box.MinPnt_().Scale(centre, 2), box.MaxPnt_().Scale(centre, 2), kxSpModel, eps.Eps1());
     if (!box.Resize(bound).IntPnt(point_)) return false;
@@ -391,13 +399,13 @@ bool PieceSearch::Try(const int (&at)[2]) {
   double start[2];
   for (int d : {0, 1}) start[d] = at[d] < walk_[d] ? 1 : at[d] > walk_[d] ? 0 : start_[d];
   PieceFoot foot;
-  if (!Project(at, *piece, inside, bound, isInner, start, &foot)) return false;
+  if (!Project(at, piece, inside, bound, isInner, start, &foot)) return false;
   if (found_ && foot.dist > bound_ && best_.IsInside()) return false;
   if (LeavesClosed(foot) || (found_ && !IsBetter(foot)) || !IsAllowed(foot)) return false;
-  return Take(foot, *piece);
+  return Take(foot, piece);
 }
 
-bool PieceSearch::Project(const int (&at)[2], const kxSfData& piece, kxBool inside, double bound,
+bool PieceSearch::Project(const int (&at)[2], const Piece& piece, kxBool inside, double bound,
                           kxBool useStart, const double (&start)[2], PieceFoot* foot) const {
   if (!piece.ProjPnt(point_, &foot->pos, &foot->param[0], &foot->param[1], &foot->dist, inside, bound,
                      useStart, start[0], start[1]))
@@ -446,7 +454,7 @@ bool PieceSearch::IsBetter(const PieceFoot& foot) const {
 }
 
 // Makes it the best foot; true when no other piece needs to be looked at.
-bool PieceSearch::Take(const PieceFoot& foot, const kxSfData& piece) {
+bool PieceSearch::Take(const PieceFoot& foot, const Piece& piece) {
   best_ = foot;
   found_ = true;
   if (bound_ == 0 || foot.dist < bound_) bound_ = foot.dist;
@@ -454,7 +462,7 @@ bool PieceSearch::Take(const PieceFoot& foot, const kxSfData& piece) {
 }
 
 // Whether the point lies next to the surface: within a hundredth of its speed along each parameter.
-bool PieceSearch::isRealProjPnt(const PieceFoot& foot, const kxSfData& piece) const {
+bool PieceSearch::isRealProjPnt(const PieceFoot& foot, const Piece& piece) const {
   if (foot.dist <= kxCurEps().Tol1()) return true;
   kxVector speed[2];
   piece.PosDrv(foot.param[0], foot.param[1], nullptr, &speed[0], &speed[1]);
@@ -467,9 +475,16 @@ bool PieceSearch::isRealProjPnt(const PieceFoot& foot, const kxSfData& piece) co
 
 }  // namespace
 
-kxBool kxSfData::ProjPntSegment(const kxDoubleAry& uBreaks, const kxDoubleAry& vBreaks, const kxVector& point,
-                                kxVector* foot, double* u, double* v, double* dist, kxBool inside,
-                                double maxDist, kxBool useStart, double uStart, double vStart) const {
+kxBool kxSfData::ProjPntNoSegment(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
+                                  kxBool inside, double maxDist, kxBool useStart, double uStart,
+                                  double vStart) const {
+  return Piece(*this, 0, 0).ProjPnt(point, foot, u, v, dist, inside, maxDist, useStart, uStart, vStart);
+}
+
+kxBool kxSfData::ProjPntSegment(std::span<const double> uBreaks, std::span<const double> vBreaks,
+                                const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
+                                kxBool inside, double maxDist, kxBool useStart, double uStart,
+                                double vStart) const {
   PieceSearch search(*this, uBreaks, vBreaks, point, inside, maxDist);
   if (useStart) {
     search.StartAt(uStart, vStart);

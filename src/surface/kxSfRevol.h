@@ -17,8 +17,8 @@ enum kxRvlType : int { kxRvlSphere = 1, kxRvlCylinder = 2, kxRvlCone = 3, kxRvlT
 //   S(t, s) = O + a (cos t X + sin t Y) + h Z      a, h: the coordinates of q(s) - O along X and Z
 //
 // Such surfaces are stored as free-form surface data; to keep them exact, the data carries a record beside
-// its own form in the attribute "_!RvlDat", and builds one of these objects from it for each use. The record
-// has 9 or 12 vectors:
+// its own form in the attribute "_!RvlDat", and builds one of these objects from it when it is used. The
+// record has 9 or 12 vectors:
 //
 //   [0]          (kind, r1, r2)   sphere and cylinder: radius and 0; torus: major and minor radius;
 //                                 cone: radius at the profile's start, and one unit of Z further on

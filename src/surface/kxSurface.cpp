@@ -86,10 +86,10 @@ kxSurface& kxSurface::Revol(const kxCurve& profile, const kxVector& point, const
   return *this = kxReqWorld()->SfLib()->Revol(profile, point, axis, angles, tol);
 }
 
-kxSurface& kxSurface::Nurbs(int uOrder, int vOrder, int uCount, int vCount, const double* uKnots,
+kxSurface& kxSurface::Nurbs(int uDegree, int vDegree, int uCount, int vCount, const double* uKnots,
                             const double* vKnots, const kxVector* points, double tol) {
   ChkFree();
-  return *this = kxReqWorld()->SfLib()->Nurbs(uOrder, vOrder, uCount, vCount, uKnots, vKnots, points, tol);
+  return *this = kxReqWorld()->SfLib()->Nurbs(uDegree, vDegree, uCount, vCount, uKnots, vKnots, points, tol);
 }
 
 kxSurface kxSurface::Copy() const {

@@ -52,8 +52,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
                    double tol);
   kxSurface& Revol(const kxCurve& profile, const kxVector& point, const kxVector& axis,
                    const kxDoubleAry& angles, double tol);
-  kxSurface& Nurbs(int uOrder, int vOrder, int uCount, int vCount, const double* uKnots, const double* vKnots,
-                   const kxVector* points, double tol);
+  kxSurface& Nurbs(int uDegree, int vDegree, int uCount, int vCount, const double* uKnots,
+                   const double* vKnots, const kxVector* points, double tol);
 
   kxSurface Copy() const;     // over data of its own
   kxSurface RevNorm() const;  // over the same data, with the opposite normal

@@ -141,6 +141,11 @@ class Surface : public kxSfData {
     const double u0 = breaks_[0][i], u1 = breaks_[0][i + 1], v0 = breaks_[1][j], v1 = breaks_[1][j + 1];
     return new Surface([=, map = map_](Jet u, Jet v) { return map(u0 + (u1 - u0) * u, v0 + (v1 - v0) * v); });
   }
+  void PiecePosDrv(int i, int j, double s, double t, kxVector* pos, kxVector* ds,
+                   kxVector* dt) const override {
+    kxPtr<kxSfData>(Segment(i, j))->PosDrv(s, t, pos, ds, dt);
+  }
+  kxBox PieceBox(int i, int j) const override { return kxPtr<kxSfData>(Segment(i, j))->BndBox(0); }
   int Segment(kxDoubleAry* uKnots, kxDoubleAry* vKnots, kxArray<kxVector>*, kxArray<kxVector>*,
               kxArray<kxVector>*, kxArray<kxVector>*) const override {
     if (uKnots) *uKnots = Breaks(0);
