@@ -57,7 +57,7 @@ void kxCurve::PassPnt(kxTsType type, int count, kxDoubleAry* params, kxArray<kxV
 
 double kxCurve::Length(double t0, double t1) const {
   const Held data(this);
-  return TstDir() ? -data->Length(1 - t0, 1 - t1) : data->Length(t0, t1);
+  return TstDir() ? data->Length(1 - t1, 1 - t0) : data->Length(t0, t1);
 }
 
 kxVector kxCurve::MeanVec(double t0, double t1) const { return Held(this)->MeanVec(PrmGL(t0), PrmGL(t1)); }

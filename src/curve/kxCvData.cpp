@@ -94,8 +94,8 @@ kxIntStat kxCvData::IntLineSegment(const kxDoubleAry&, const kxCvData*, kxArray<
   return kxIntNone;
 }
 
-int kxCvData::GetTPrmIndex(double t, const kxDoubleAry& knots) {
-  const int count = knots.Size() - 1;
+int kxCvData::GetTPrmIndex(double t, std::span<const double> knots) {
+  const int count = static_cast<int>(knots.size()) - 1;
   kxAssert(count >= 1);
   if (t <= 0) return 0;
   if (t >= 1) return count - 1;

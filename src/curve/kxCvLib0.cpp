@@ -63,4 +63,3 @@ kxCurve kxCvLib0::Line(const kxVector& p, const kxVector& q, kxSfData* surface) 
 kxCurve kxCvLib0::Line(const kxVector& p, const kxVector& q, double tol) {
   return kxCurve(new kxCvLine(p, q, kxSpModel), tol);
 }
-kxCurve kxCvLib0::Bez3(const kxVector*, double) { kxNoModule(); }

@@ -17,7 +17,7 @@ class kxPtLib0 : public kxPtLib {
 
 class kxPtLib1 : public kxPtLib0 {};
 
-// Straight lines only; it can't read records.
+// Straight lines and single Bezier curves; it can't read records.
 class kxCvLib0 : public kxCvLib {
  public:
   kxCurve Decode(kxBool asText, char* buf, int len, int* used) override;

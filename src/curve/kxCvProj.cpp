@@ -11,6 +11,14 @@ namespace {
 constexpr double sharp = 0.01;   // the steps converge within this share of the tolerance
 constexpr double flat2 = 1e-16;  // a derivative of at most this squared length has no direction
 
+// Whether p is farther than reach from the box of some points.
+bool IsFar(std::span<const kxVector> points, const kxVector& p, double reach) {
+  if (points.empty()) return false;
+  kxBox box(points[0], points[0], kxSpModel, reach);
+  for (const kxVector& q : points) box.Resize(q);
+  return !box.IntPnt(p);
+}
+
 }  // namespace
 
 kxBool kxCvData::projInitParam(const kxVector& p, double* t) const {
@@ -65,10 +73,10 @@ kxBool kxCvData::ProjPntNoSegment(const kxVector& p, kxVector* foot, double* t, 
   return projRealParam(p, start, maxDist, bounded, foot, t, dist);
 }
 
-kxBool kxCvData::ProjPntSegment(const kxDoubleAry& knots, const kxVector& p, kxVector* foot, double* t,
+kxBool kxCvData::ProjPntSegment(std::span<const double> knots, const kxVector& p, kxVector* foot, double* t,
                                 double* dist, kxBool bounded, double maxDist, kxBool useGuess,
                                 double guess) const {
-  const int count = knots.Size() - 1;
+  const int count = static_cast<int>(knots.size()) - 1;
   kxAssert(count >= 1);
   const double eps = kxCurEps().Eps1();
 
@@ -80,13 +88,14 @@ kxBool kxCvData::ProjPntSegment(const kxDoubleAry& knots, const kxVector& p, kxV
 
   // Only the outer pieces may answer a foot beyond their ends, and only beyond the curve's.
   const auto project = [&](int i, kxBool useLocal, double local) {
+    const bool isFirst = i == 0, isLast = i == count - 1, isBounded = bounded || !(isFirst || isLast);
+    const double reach = best.piece < 0 ? maxDist : best.dist;
+    if (isBounded && reach > 0 && IsFar(Hull(i), p, reach + eps)) return false;
     const kxPtr<kxCvData> piece(Segment(i));
     kxAssert(piece != nullptr);
-    const bool isFirst = i == 0, isLast = i == count - 1;
     Answer answer;
     answer.piece = i;
-    if (!piece->ProjPnt(p, &answer.foot, &answer.param, &answer.dist, bounded || !(isFirst || isLast),
-                        best.piece < 0 ? maxDist : best.dist, useLocal, local))
+    if (!piece->ProjPnt(p, &answer.foot, &answer.param, &answer.dist, isBounded, reach, useLocal, local))
       return false;
     if ((answer.param < 0 && !isFirst) || (answer.param > 1 && !isLast)) {
       // A foot on the joint of two pieces may come out just beyond the end of either.

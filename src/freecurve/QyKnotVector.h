@@ -21,11 +21,15 @@ class QyKnotVector {
   // closer than tol become one.
   QyKnotVector(int degree, int ctlNum, int size, const double* sequence, double tol);
   QyKnotVector(int degree, int knotNum, const double* knots, const short* mults);
+  QyKnotVector(int degree, kxList<double> knots, kxList<short> mults);
   QyKnotVector(const QyKnotVector& source, double scale, double offset);  // each knot k at scale · k + offset
   QyKnotVector(const QyKnotVector& source);
   QyKnotVector(QyKnotVector&&) noexcept = default;
   QyKnotVector& operator=(const QyKnotVector& source) { return *this = QyKnotVector(source); }
   QyKnotVector& operator=(QyKnotVector&&) noexcept = default;
+
+  // What the constructors ask of the counts, for a caller who must allocate before he has the knots.
+  static void ChkCounts(int degree, int knotNum);
 
   int Degree() const { return degree_; }
   int KnotNum() const { return static_cast<int>(knots_.size()); }
@@ -34,6 +38,7 @@ class QyKnotVector {
   std::span<const double> Knots() const { return knots_; }
   std::span<const short> Mults() const { return mults_; }
   int Mult(int i) const;
+  kxList<double> Sequence() const;  // every knot, repeated by its multiplicity
 
   // The span of t. An inner knot belongs to the span on its left, what lies outside to the nearest span.
   int Locate(double t) const { return index_.Left(knots_, t) + 1; }
@@ -62,8 +67,7 @@ class QyKnotVector {
   void Reverse();  // within the same interval
 
  private:
-  QyKnotVector(int degree, kxList<double> knots, kxList<short> mults);
-
+  void Finish();
   void Check() const;
   void ChkSpan(int span) const;
 

@@ -17,7 +17,8 @@ class kxCvCompo final : public kxCvCubic {
   KX_EDITORS
  public:
   kxCvCompo(const kxCvCompo& other);  // without circle and attributes
-  // n + 1 knots and 3n + 1 control points, taken as they are: IsValid tells whether the nodes are smooth.
+  // n + 1 knots and 3n + 1 control points, taken as they are: IsValid tells whether the nodes are smooth,
+  // and any change makes them so.
   kxCvCompo(kxList<double> knots, kxList<kxVector> points, kxSpType space);
   // Nodes with the derivatives by t at their knots. Two nodes without tangents give a straight segment.
   kxCvCompo(const kxDoubleAry& knots, const kxArray<kxVector>& nodes, const kxArray<kxVector>& tangents,
@@ -79,16 +80,20 @@ class kxCvCompo final : public kxCvCubic {
   static kxList<int> keptKnots(std::span<const double> knots, double tol);
 
  private:
-  struct Chain;  // knots and control points on their way into a curve
+  using Vectors = std::span<const kxVector>;
 
-  kxCvCompo(Chain chain, kxSpType space);
   void Take(kxList<double> knots, kxList<kxVector> points);
+  void setCompoCurve(std::span<const double> knots, Vectors nodes, Vectors tangents, double spanTol);
+  void SetSegments(Vectors nodes, Vectors vectors, Vectors middles, double spanTol);
+  Fresh Smoothed(kxList<double> knots,
+                 kxList<kxVector> points) const;  // a new curve in the space of this one
 
   const kxVector* Seg(int i) const { return &points_[3 * i]; }
   double Span(int i) const { return knots_[i + 1] - knots_[i]; }
   int Locate(double t) const { return index_.Right(knots_, t); }
   double Local(int i, double t) const { return (t - knots_[i]) / Span(i); }
   int LongestSeg() const;
+  std::optional<double> SumOfArcs(double tol) const;
   kxVector SmoothNode(int i) const;  // where the inner node i belongs
   double SnapToKnot(double t) const;
   template <class Measure>
@@ -96,8 +101,9 @@ class kxCvCompo final : public kxCvCubic {
 
   Fresh Twin() const override;
   Fresh Piece(double t0, double t1) const override;
-  Fresh Join(const kxCvFree& next, double* joint) const override;
-  double EndSpan(kxPrmType end) const override { return Span(end == kxPrmStart ? 0 : SegNum() - 1); }
+  Fresh Join(const kxCvFree& first, const kxCvFree& second, double* joint) const override;
+  double EndSpan(kxPrmType end) const override;
+  std::span<const kxVector> Hull(int i) const override { return {Seg(i), 4}; }
   std::optional<kxArc> FindArc(double tol) const override;
   void Changed() override;
 

@@ -19,6 +19,12 @@ class kxCvFree : public kxCvData {
   kxVector CtlPnt(int i) const override;
   kxArray<kxVector> CtlPnt() const override;
 
+  // The ends are those of the control points, also beside an exact circle.
+  kxVector StrPnt() const override { return ctlPnts_.front(); }
+  kxVector EndPnt() const override { return ctlPnts_.back(); }
+  kxVector StrVec() const override;
+  kxVector EndVec() const override;
+
   kxBox BndBox(double tol) const override;  // of the control points
   kxBndStat BndStat() const override;
   kxBool OnPlane(const kxVector& p, const kxVector& normal, double tol) const override;
@@ -51,25 +57,28 @@ class kxCvFree : public kxCvData {
   // What each kind brings.
   virtual Fresh Twin() const = 0;                       // a copy without circle and attributes
   virtual Fresh Piece(double t0, double t1) const = 0;  // the part between two parameters, over [0, 1]
-  // This curve and the next of its kind as one, and the parameter of the joint; null when they form none.
-  virtual Fresh Join(const kxCvFree& next, double* joint) const = 0;
+  // Two curves of this kind as one, and the parameter of the joint; null when they form none.
+  virtual Fresh Join(const kxCvFree& first, const kxCvFree& second, double* joint) const = 0;
   virtual double EndSpan(kxPrmType) const { return 1; }  // the width of the first or last span
   // Which point, counted from the end, follows an end that is moved; 0: none.
   virtual int Follower(kxCntStat keep) const { return keep != kxCntNone; }
   virtual void Changed() {}  // follows every change of the points in place
 
-  void ReadSpace(kxSpType space);  // takes the space that a record names
+  static bool IsFinite(const kxVector& p);
+  static void ChkFinite(std::span<const kxVector> points);  // raises kxErrAssert
+  void ReadSpace(kxSpType space);                           // takes the space that a record names
   bool HasSamePoints(const kxCvFree& other, double tol) const;
   // IsPlanar for a cubic kind: the plane of the four points from first on, if all points lie on it, else any
   // other that holds them.
   kxBool FindPlane(const kxVector* first, kxVector* p, kxVector* normal, double tol) const;
-  int Dimension(double tol, kxVector* origin, kxVector* normal) const;  // normal: written for a plane
+  // The dimension of the space that the points span within tol; up to 2, with a plane through the first one.
+  int Dimension(double tol, kxVector* normal) const;
 
   std::span<kxVector> ctlPnts_;  // the kind keeps the storage
 
  private:
-  template <class Map>
-  kxCvData& MapPoints(Map map);
+  template <class Map, class MapCircle>
+  kxCvData& Transform(Map map, MapCircle mapCircle);
 };
 
 // The kinds made of cubics, which may be arcs, and may carry the exact circle of one.
@@ -77,10 +86,6 @@ class kxCvCubic : public kxCvFree {
   KX_EDITORS
  public:
   int Degree() const override { return 3; }
-  kxVector StrPnt() const override { return ctlPnts_.front(); }
-  kxVector EndPnt() const override { return ctlPnts_.back(); }
-  kxVector StrVec() const override;  // of the control points, also beside an exact circle
-  kxVector EndVec() const override;
   // Without a tolerance, one of 0.5 % of the curve's size is used, and the verdict is remembered.
   kxBool IsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* normal, double* radius, double* angle,
                 double tol) const override;

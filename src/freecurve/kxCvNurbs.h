@@ -87,12 +87,13 @@ class kxCvNurbs final : public kxCvFree {
 
   const kxVector* SpanPolynom(int span) const;
   void BuildPolynom(int span) const;
-  double SpanLength(int span, double t0, double t1, double tol) const;
+  Fresh NewPiece(double t0, double t1, double tol) const;
 
   Fresh Twin() const override;
   Fresh Piece(double t0, double t1) const override;
-  Fresh Join(const kxCvFree& next, double* joint) const override;
+  Fresh Join(const kxCvFree& first, const kxCvFree& second, double* joint) const override;
   double EndSpan(kxPrmType end) const override;
+  std::span<const kxVector> Hull(int i) const override;
   int Follower(kxCntStat keep) const override;
   void Changed() override;
 

@@ -1,0 +1,88 @@
+// Composite curves: pieces, joins and reversal.
+#include <algorithm>
+
+#include "freecurve/kxCvCompo.h"
+
+kxCvFree::Fresh kxCvCompo::Twin() const { return std::make_unique<kxCvCompo>(*this); }
+
+kxCvFree::Fresh kxCvCompo::Smoothed(kxList<double> knots, kxList<kxVector> points) const {
+  auto curve = std::make_unique<kxCvCompo>(std::move(knots), std::move(points), SpType());
+  curve->Changed();
+  return curve;
+}
+
+// A cut within Eps0 of a knot would leave a sliver of a segment.
+double kxCvCompo::SnapToKnot(double t) const {
+  const int i = Locate(t);
+  for (const double knot : {knots_[i], knots_[i + 1]}) {
+    if (std::abs(t - knot) < kxCurEps().Eps0()) return knot;
+  }
+  return t;
+}
+
+kxCvData* kxCvCompo::Divide(double t0, double t1, kxBool* done, kxCvData** before, kxCvData** after) const {
+  kxAssert(0 <= t0 && t0 <= t1 && t1 <= 1);
+  return kxCvFree::Divide(SnapToKnot(t0), SnapToKnot(t1), done, before, after);
+}
+
+kxCvFree::Fresh kxCvCompo::Piece(double t0, double t1) const {
+  const int first = Locate(t0), last = std::max(first, index_.Left(knots_, t1));
+  kxList<double> knots(last - first + 2);
+  for (int i = first + 1; i <= last; ++i) knots[i - first] = (knots_[i] - t0) / (t1 - t0);
+  knots.back() = 1;
+
+  kxList<kxVector> points(Seg(first), Seg(last) + 4);
+  const auto cut = [&](int i, double u0, double u1) {
+    std::ranges::copy(pieceBez3(Seg(i), u0, u1), &points[3 * (i - first)]);
+  };
+  cut(first, Local(first, t0), first == last ? Local(last, t1) : 1);
+  if (first < last) cut(last, 0, Local(last, t1));
+  return Smoothed(std::move(knots), std::move(points));
+}
+
+kxCvData* kxCvCompo::Merge(const kxCvData* previous, const kxCvData* next, kxBool* done, double* t0,
+                           double* t1) const {
+  for (const kxCvData* other : {previous, next}) {
+    kxAssert(!other || (other->CvType() == kxCvIsComposite && other->SpType() == SpType()));
+  }
+  return kxCvFree::Merge(previous, next, done, t0, t1);
+}
+
+// The range is shared out so that the speed is continuous at the joint. Two segments that meet there and are
+// parts of one cubic become that cubic.
+kxCvFree::Fresh kxCvCompo::Join(const kxCvFree& first, const kxCvFree& second, double* joint) const {
+  const kxCvCompo &a = static_cast<const kxCvCompo&>(first), &b = static_cast<const kxCvCompo&>(second);
+  const double eps = kxCurEps().Eps1();
+  if (!a.EndPnt().IsSame(b.StrPnt(), eps) || a.EndVec().IsZero(eps) || b.StrVec().IsZero(eps)) return nullptr;
+  const kxVector from = a.EndPnt() - a.EndVec(), to = b.StrPnt() + b.StrVec();
+  const kxVector meeting = (a.EndPnt() + b.StrPnt()) * 0.5;
+  const double share = (meeting - from) * (to - from) / (to - from).Length2();
+  if (!(meeting.OnLnSeg(from, to, eps) && share > 0 && share < 1)) return nullptr;
+
+  kxBez3 fused;
+  const bool isFused = joinBez3(UseTol(0), a.Seg(a.SegNum() - 1), b.Seg(0), fused.data(), nullptr);
+  kxList<double> knots;
+  for (int i = 0; i < a.SegNum(); ++i) knots.push_back(share * a.knots_[i]);
+  for (int i = isFused; i < b.SegNum(); ++i) knots.push_back(share + (1 - share) * b.knots_[i]);
+  knots.push_back(1);
+
+  kxList<kxVector> points(a.points_.begin(), a.points_.end() - 1);
+  if (isFused) std::copy_n(fused.begin(), 3, points.end() - 3);
+  points.insert(points.end(), b.points_.begin() + 3 * isFused, b.points_.end());
+  *joint = share;
+  return Smoothed(std::move(knots), std::move(points));
+}
+
+kxCvData& kxCvCompo::Reverse() {
+  kxList<double> knots(knots_.rbegin(), knots_.rend());
+  for (double& knot : knots) knot = 1 - knot;
+  kxAssert(std::ranges::adjacent_find(knots) == knots.end());  // rounding has closed no span
+  kxSpanIndex index(knots);
+  if (TstCrc()) CircleReverse();
+
+  knots_ = std::move(knots);
+  index_ = std::move(index);
+  std::ranges::reverse(points_);
+  Changed();
+  return *this;
+}

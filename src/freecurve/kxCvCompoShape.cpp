@@ -1,0 +1,117 @@
+// The shapes of composite curves: arcs, lines, planes, and the comparison of two.
+#include <algorithm>
+#include <numbers>
+
+#include "freecurve/kxCvCompo.h"
+
+namespace {
+
+constexpr double pi = std::numbers::pi;
+
+constexpr double longArc = 1.5 * pi + 0.01;  // beyond it the ends are too close to fix the circle
+constexpr double loosest = 0.01;  // the most that normals or spans may differ by and count as the same
+constexpr double spanSlack = 10;  // spans are compared so much more loosely than points
+
+// A tolerance for a quantity without dimension.
+double Relative(double tol) { return std::min(std::max(tol, kxCurEps().Eps0()), loosest); }
+
+bool IsOnCircle(const kxArc& circle, const kxVector& p) {
+  return p.OnPlane(circle.centre, circle.normal, kxCurEps().Eps1()) &&
+         kxCurEps().IsSame21((p - circle.centre).Length2(), circle.radius, -1);
+}
+
+// The circle that runs from p through q to r; its angle is left open.
+std::optional<kxArc> CircleThrough(const kxVector& p, const kxVector& q, const kxVector& r) {
+  const double eps = kxCurEps().Eps1();
+  const kxVector normal = p.Normal(q, r, nullptr, eps);
+  if (!(normal.Length2() > 0)) return {};
+  const kxVector a = q - p, b = r - p;
+  const kxVector toCentre = (a.Length2() * b - b.Length2() * a) % normal / (2 * (a % b * normal));
+  const double radius = toCentre.Length();
+  if (!(radius > eps)) return {};
+  const kxArc circle{p + toCentre, -toCentre / radius, normal, radius};
+  if (!IsOnCircle(circle, q) || !IsOnCircle(circle, r)) return {};
+  return circle;
+}
+
+// The angle from the start of a circle to a point on it; turned is about how far the segments turn.
+double Sweep(const kxArc& circle, const kxVector& end, double turned, bool isClosed) {
+  const kxVector x = (end - circle.centre) / circle.radius;
+  if (turned >= 2 * pi || circle.x.IsSame(x, kxCurEps().Eps0())) return 2 * pi;
+  const double angle = circle.x.Angle(x, circle.normal, kxCurEps().Eps1());
+  const bool overshoots = isClosed && turned > pi && angle < pi / 2;
+  return overshoots ? 2 * pi : angle;
+}
+
+}  // namespace
+
+// The last of equal ones.
+int kxCvCompo::LongestSeg() const {
+  int longest = 0;
+  for (int i = 1; i < SegNum(); ++i) {
+    if (Span(i) >= Span(longest)) longest = i;
+  }
+  return longest;
+}
+
+// The sum of the segments' angles, when all are arcs of the circle of the longest one.
+std::optional<double> kxCvCompo::SumOfArcs(double tol) const {
+  const int longest = LongestSeg();
+  const std::optional<kxArc> model = arcBez3(Seg(longest), tol);
+  if (!model || !(model->radius > kxCurEps().Eps1())) return {};
+  const double normalTol = Relative(tol / model->radius);
+  double sum = model->angle;
+  for (int i = 0; i < SegNum(); ++i) {
+    if (i == longest) continue;
+    const std::optional<kxArc> arc = arcBez3(Seg(i), tol);
+    if (!arc || !arc->centre.IsSame(model->centre, tol) || !arc->normal.IsSame(model->normal, normalTol) ||
+        !(std::abs(arc->radius - model->radius) <= tol))
+      return {};
+    sum += arc->angle;
+  }
+  return sum;
+}
+
+// The segments must agree on a circle; the one that is answered runs through three nodes.
+std::optional<kxArc> kxCvCompo::FindArc(double tol) const {
+  const int n = SegNum();
+  if (n == 1) return arcBez3(Seg(0), tol);
+  const std::optional<double> turned = SumOfArcs(tol);
+  if (!turned) return {};
+
+  const kxVector start = StrPnt(), middle = *Seg(n / 2), end = EndPnt();
+  const bool isLong = start.IsSame(end, kxCurEps().Eps1()) || *turned > longArc;
+  const bool isClosed = isLong && start.IsSame(end, kxCurEps().Tol1());
+  if (isLong && (n < 3 || (!isClosed && *turned > 2 * pi))) return {};
+
+  std::optional<kxArc> arc = CircleThrough(start, middle, isLong ? *Seg(n - 1) : end);
+  if (arc && !IsOnCircle(*arc, end)) arc = isClosed ? std::nullopt : CircleThrough(start, middle, end);
+  if (arc) arc->angle = Sweep(*arc, end, *turned, isClosed);
+  return arc;
+}
+
+kxBool kxCvCompo::IsLine(kxVector* start, kxVector* end, double tol) const {
+  if (TstCrc()) return kxFalse;
+  tol = UseTol(tol);
+  for (int i = 0; i < SegNum(); ++i) {
+    if (!isLineBez3(Seg(i), tol) || !Seg(i)->OnLnSeg(StrPnt(), EndPnt(), tol)) return kxFalse;
+  }
+  if (start) *start = StrPnt();
+  if (end) *end = EndPnt();
+  return kxTrue;
+}
+
+kxBool kxCvCompo::IsPlanar(kxVector* p, kxVector* normal, double tol) const {
+  return FindPlane(Seg(LongestSeg()), p, normal, tol);
+}
+
+kxBool kxCvCompo::IsSame(const kxCvData* other, double tol) const {
+  kxAssert(other && other->CvType() == kxCvIsComposite);
+  const kxCvCompo& curve = static_cast<const kxCvCompo&>(*other);
+  if (curve.TstCrc() != TstCrc() || curve.SegNum() != SegNum()) return kxFalse;
+  const double spanTol = Relative(spanSlack * kxCurEps().Eps0() * UseTol(tol) / kxCurEps().Eps1());
+  for (int i = 0; i < SegNum(); ++i) {
+    if (!(std::abs(Span(i) - curve.Span(i)) <= spanTol)) return kxFalse;
+  }
+  return HasSamePoints(curve, tol);
+}
