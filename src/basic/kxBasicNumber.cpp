@@ -23,8 +23,8 @@ struct kxEdit::Number {
     newIDs_.Resize(static_cast<int>(elements));
   }
 
-  // Shells whose note still fits keep their IDs. The others are numbered after them, in the order of their
-  // ring.
+  // Shells whose note still fits keep their ranges of IDs. The others are numbered after them, in the order
+  // of their ring.
   void PlanSave() {
     canSort_ = true;
     for (kxGroup* group : groups_) {
@@ -38,7 +38,10 @@ struct kxEdit::Number {
     for (const Note& note : notes_) nextShell = std::max(nextShell, note.shell + 1);
     for (int i = 0; i < shells_.Size(); ++i) {
       Note& note = notes_[i];
-      if (note.shell) continue;
+      if (note.shell) {
+        PlanShell(shells_[i], note);  // edits that left the counts alone may have changed the order
+        continue;
+      }
       note.shell = nextShell;
       PlanNext(shells_[i], nextShell);
       std::copy_n(last.next, kinds, note.first);
@@ -241,24 +244,22 @@ struct kxEdit::Number {
     note.next[faces] = note.first[faces] + counts[faces];
   }
 
-  // Edge by edge, with the vertices at its ends; a shell without edges is one face with lone vertices.
+  // Edge by edge, with the vertices at its ends; then the lone vertices. A shell without edges is one face.
   void PlanWires(const kxShell* shell, int* next) {
     for (kxEdge* edge = shell->topEdge_; edge; edge = edge->NextEd()) {
       PlanNext(edge, next[edges]);
       for (const kxHalf* half : {edge->left_, edge->right_}) PlanVertex(half, next[vertices]);
     }
-    if (!shell->topEdge_) {
-      kxAssert(shell->topFace_->next_ == shell->topFace_);
-      for (kxVertex* vertex = shell->topVertex_; vertex; vertex = vertex->NextVx())
-        PlanNext(vertex, next[vertices]);
-    }
+    kxAssert(shell->topEdge_ || shell->topFace_->next_ == shell->topFace_);
+    for (const kxVertex* vertex = shell->topVertex_; vertex; vertex = vertex->NextVx())
+      PlanVertex(vertex->half_, next[vertices]);
     for (kxFace* face = shell->topFace_; face; face = face->NextFc()) {
       kxAssert(!face->surface_);
       PlanNext(face, next[faces]);
     }
   }
 
-  // Face by face, those with surfaces first, and around their loops from the outer one on. The half that
+  // Face by face, those with surfaces first, and around their loops in the order of the file. The half that
   // comes first is the left one of its edge.
   void PlanSurfaces(const kxShell* shell, int* next) {
     const auto hasSurface = [](const kxFace* face) { return face->surface_ != nullptr; };
@@ -271,9 +272,8 @@ struct kxEdit::Number {
     kxAssert(std::is_partitioned(order.begin(), order.end(), hasSurface));
     for (kxFace* face : order) {
       PlanNext(face, next[faces]);
-      if (!face->surface_) continue;
-      kxAssert(canSort_ || face->outer_ == face->top_);
-      kxRing::ForEach(Link(face->outer_), [&](const kxLoop* loop) {
+      kxAssert(canSort_ || !face->surface_ || face->outer_ == face->top_);
+      kxRing::ForEach(Link(face->surface_ ? face->outer_ : face->top_), [&](const kxLoop* loop) {
         kxRing::ForEach(Link(loop->half_), [&](const kxHalf* half) {
           PlanVertex(half, next[vertices]);
           kxEdge* const edge = half->edge_;

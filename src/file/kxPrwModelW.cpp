@@ -1,4 +1,130 @@
 // Writing a whole model to the binary model file.
-#include "file/kxPrwModel.h"
+#include <algorithm>
 
-kxBool kxPrwLocalFile::WrMdl(const char*, kxModel*) { kxNoModule(); }
+#include "euler/kxEuler.h"
+#include "euler/kxGrpOp.h"
+#include "file/kxPrwBodyW.h"
+#include "file/kxPrwModel.h"
+#include "platform/trace.h"
+
+namespace {
+
+// The narrowest indices that leave their two highest values to the marks of a list.
+int IndexWidth(int tableSize) { return tableSize < 0xFE ? 1 : tableSize < 0xFFFE ? 2 : 4; }
+
+bool IsUnplaced(const kxGroup& group) { return !group.MatCP() || group.MatCP()->IsUnit(kxCurEps().Eps0()); }
+
+// The groups that the file holds at its top. It has neither matrices nor assemblies within assemblies.
+kxList<kxGroup*> TopGroups(const kxModel& model) {
+  kxGrpOp* const groups = kx_World->GrpOp();
+  kxList<kxGroup*> tops;
+  for (kxGroup* group = model.TopGrp(); group; group = group->NextGrp()) {
+    if (groups->GrpType(group) != kxGrpOfLeaves) continue;
+    kxAssert(!group->HasPrGrp(nullptr) && IsUnplaced(*group));
+    for (kxGroup* body : group->AllChGrp()) kxAssert(groups->GrpType(body) == kxGrpLeaf && IsUnplaced(*body));
+    tops.push_back(group);
+  }
+  return tops;
+}
+
+}  // namespace
+
+// One write. Whatever ends it, the stream is closed and the former model is current again.
+class kxPrwModelWriter {
+ public:
+  kxPrwModelWriter(kxPrwLocalFile& file, kxModel& model) : file_(file), model_(model) {}
+  kxPrwModelWriter(const kxPrwModelWriter&) = delete;
+  kxPrwModelWriter& operator=(const kxPrwModelWriter&) = delete;
+  ~kxPrwModelWriter() {
+    file_.DropRessourcesWriting();
+    if (former_) kx_World->MdlOp()->ChgMdl(former_);
+  }
+
+  bool Write(const char* name) {
+    file_.Reset();
+    if (!file_.OpenRessourcesWriting(name)) {
+      NIMPGXOutput::GetOut() << " kxPrwLocalFile::WrMdl Impossible d''ouvrir le fichier : "
+                             << (name ? name : "") << "\n";
+      return false;
+    }
+    former_ = kx_World->MdlOp()->ChgMdl(&model_);
+    if (!Model()) return false;
+    kxAssert(kx_World->IsStillValid() == kxStatOk);
+    if (const long leftOut = kxRing::Count(model_.TopShl()) - shells_)
+      NIMPGXOutput::GetOut() << "Shells that the file doesn't hold: " << leftOut << "\n";
+    return file_.CloseRessourcesWriting();
+  }
+
+ private:
+  bool Model() {
+    const kxList<kxGroup*> tops = TopGroups(model_);  // what it refuses is not renumbered
+    kx_World->Euler()->NumMdl(&model_, 0, 0, 0, 0, 0, 0);
+    body_.SetGeomRef();
+    return Header(tops.size()) && std::ranges::all_of(tops, [this](kxGroup* top) { return TopGroup(*top); });
+  }
+
+  bool Header(std::size_t topCount) {
+    if (!(file_.WriteU1(kxPrwMagic, sizeof kxPrwMagic) && file_.WriteU4(kxPrwLevel()) &&
+          file_.WriteF8(model_.MdlTol()) && Attributes(model_) && file_.WriteU4(topCount)))
+      return false;
+    if (kxPrwLevel() < kxPrwTagLevel) return true;
+    NIMPGXOutput::GetOut() << "maxtag = " << model_.GetMaxTag() << "\n";
+    return file_.WriteU4(model_.GetMaxTag());
+  }
+
+  bool Attributes(const kxElem& element) { return file_.WriteAttr(kxPrwBodyW::GetAttr(&element)); }
+
+  bool TopGroup(const kxGroup& top) {
+    const kxArray<kxGroup*> bodies = top.AllChGrp();
+    if (!file_.WriteU4(bodies.Size())) return false;
+    for (int i = 0; i < bodies.Size(); ++i) {
+      if (!BodyEntry(bodies[i], i)) return false;
+    }
+    return Attributes(top);
+  }
+
+  bool BodyEntry(kxGroup* body, int place) {
+    if (const int* const known = numbers_.Find(body))
+      return file_.WriteU1(kxPrwKnownBody) && file_.WriteU4(*known);
+    numbers_[body] = ++bodies_;
+    if (!(file_.WriteU1(kxPrwNewBody) && file_.WriteU4(bodies_) && body_.Open(body) &&
+          file_.WriteU4(body_.NumSh())))
+      return false;
+    for (const kxShell* shell : body->AllShl()) {
+      const kxPrwShellRecords* const records = body_.Records(shell);
+      if (records && !Shell(*records, shell->ElID())) return false;
+    }
+    shells_ += body_.NumSh();
+    body_.Close();
+    NIMPGXOutput::GetOut() << "Ecriture du body: " << place << "\n";
+    return Attributes(*body);
+  }
+
+  bool Shell(const kxPrwShellRecords& records, int id) {
+    kxPrwShellHead head;
+    head.faces = records.faces.Size();
+    head.edges = records.edges.Size();
+    head.vertices = records.vertices.Size();
+    head.indexWidth = IndexWidth(records.shell->GetXYZ().Size());
+    head.id = id;
+    const auto write = [&](kxPrwElem* record) {
+      return (!head.HasTag(record->GetType(), kxPrwLevel()) || file_.WriteU4(record->GetTag())) &&
+             record->Write(&file_);
+    };
+    kxPrwFields io = kxPrwFields::To(file_);
+    return head.Layout(io) && write(records.shell) && std::ranges::all_of(records.faces, write) &&
+           std::ranges::all_of(records.edges, write) && std::ranges::all_of(records.vertices, write);
+  }
+
+  kxPrwLocalFile& file_;
+  kxModel& model_;
+  kxModel* former_ = nullptr;
+  kxPrwBodyW body_;
+  kxPtrMap<kxGroup, int> numbers_;  // of the bodies that are in the file
+  int bodies_ = 0;
+  int shells_ = 0;
+};
+
+kxBool kxPrwLocalFile::WrMdl(const char* name, kxModel* model) {
+  return model && kxPrwModelWriter(*this, *model).Write(name);
+}
