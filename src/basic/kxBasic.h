@@ -29,6 +29,8 @@ class kxVertex;
 // it exactly, IDs and ring order included; therefore a kill accepts an element only where its make left it:
 // at the head of its ring, as the first half of its loop or vertex. The Mrk operations move these heads.
 class kxBasic {
+  friend struct kxEdit;
+
  public:
   // Tests and work marks (kxWork::visited).
   virtual kxBool IsMdlElem(kxElem* element) = 0;    // in the world's current model
@@ -219,8 +221,9 @@ class kxBasic {
   kxBasic(const kxBasic& other) = default;
   kxBasic& operator=(const kxBasic& other) = default;
 
-  void InitOpHash();                  // fills the table of keywords, once
-  int OpKeyNum(const char* keyword);  // the bucket where its search starts, 1 to 255
+  void InitOpHash();                            // fills the table of keywords, once
+  int OpKeyNum(const char* keyword);            // the bucket where its search starts, 1 to 255
+  const kxOpData* FindOp(const char* keyword);  // its prototype in the filled table; null when there is none
 
   // A prototype record for each keyword, to decode records with. Bucket 0 is all ones until the table is
   // filled.

@@ -131,5 +131,5 @@ class kxBasic0 : public kxBasic {
   kxArray<kxSfSet*> GenShl(const kxPolygon& polygons, kxSsType type, kxArray<kxPoint*>* points, kxBool flag,
                            kxModel* model) override;
 
-  static kxStat ChkMdl(kxModel* model);  // what the file operations ask of their model: that there is one
+  static kxStat ChkMdl(kxModel* model);  // what the file operations ask: that it is one of the world
 };

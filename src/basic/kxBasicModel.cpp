@@ -292,13 +292,17 @@ double kxBasic0::ChgTol(kxModel* model, double tol) {
   kxEdit::Fits(model->MdlType() != kxMdlHistory);
   const double former = model->tolerance_;
   kxAssert(tol > 0 && !model->history_ && former > 0);
-  if (tol == former) return former;
+  kxEdit::SetTolerance(model, tol);
+  return former;
+}
 
+void kxEdit::SetTolerance(kxModel* model, double tol) {
+  if (tol == model->tolerance_) return;
   for (kxCurve* curve = model->End3Cv(); curve; curve = curve->MdlPrev()) {
     kxEdge* const edge = curve->CvEd();
-    kxEdit::Touch(edge);
-    kxEdit::Touch(edge->shell_);
-    for (const kxHalf* half : {edge->left_, edge->right_}) kxEdit::Touch(half->loop_->face_);
+    Touch(edge);
+    Touch(edge->shell_);
+    for (const kxHalf* half : {edge->left_, edge->right_}) Touch(half->loop_->face_);
     if (curve->TstAuto()) {
       kxAssert(curve->tol_ == 0);
     } else {
@@ -307,8 +311,8 @@ double kxBasic0::ChgTol(kxModel* model, double tol) {
   }
   for (kxPoint* point = model->End3Pt(); point; point = point->MdlPrev()) {
     kxVertex* const vertex = point->PtVx();
-    kxEdit::Touch(vertex);
-    kxEdit::Touch(vertex->shell_);
+    Touch(vertex);
+    Touch(vertex->shell_);
     point->tol_ = tol;
   }
   model->hash_->ForEach([tol](const auto& slot) {
@@ -318,5 +322,4 @@ double kxBasic0::ChgTol(kxModel* model, double tol) {
   model->tolerance_ = tol;
   model->DoubtAll();
   if (model == kx_World->CurMdl()) kx_Eps->SetEpsMdl(tol);
-  return former;
 }

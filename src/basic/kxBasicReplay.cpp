@@ -37,6 +37,13 @@ void kxBasic::InitOpHash() {
   keywords_[0] = nullptr;
 }
 
+const kxOpData* kxBasic::FindOp(const char* keyword) {
+  int bucket = OpKeyNum(keyword);
+  while (keywords_[bucket] && std::strcmp(keywords_[bucket]->OpStr(kxFalse), keyword) != 0)
+    bucket = bucket % 255 + 1;
+  return keywords_[bucket];
+}
+
 namespace {
 
 kxBasic* Basic() { return kx_World->Basic(); }

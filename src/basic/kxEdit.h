@@ -29,6 +29,8 @@ struct kxEdit {
   struct Wire;
   struct Erase;
   struct Number;
+  struct SolidWriter;  // these two in file/
+  struct SolidReader;
   class ShellDraft;  // kxShellDraft.h
   template <class Self>
   class ShellCopier;  // kxShellCopier.h
@@ -71,6 +73,9 @@ struct kxEdit {
     element->SetWork(kx_World->MdfWork() & ~kxWork::changed);
     element->PrMdl()->DoubtGroups();
   }
+
+  // Gives a model and all its geometry a tolerance, whatever its history holds.
+  static void SetTolerance(kxModel* model, double tol);
 
   // The inverse of a transform of shells or groups. Raises kxErrInvMatrix unless the two take each other
   // back.

@@ -140,7 +140,10 @@ class kxEuler {
   virtual void NumMdl(kxModel* m, int mode, int group, int shell, int face, int edge, int vertex);
   virtual double ChgTol(kxModel* m, double tol);  // returns the old one
 
-  // The text solid data file: text or binary, native byte order, with the undo history.
+  // The text solid data file: as text or binary, in native byte order or swapped, with the undo history or
+  // without. A read tells how the file was written; *history asks for the history, and tells whether it came.
+  // RdShl adds the file's shells and groups to a model as one step, and returns the shells. A write or read
+  // that raises has changed neither the old file nor any model.
   virtual void WrMdl(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history);
   virtual void WrShl(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order);
   virtual kxModel* RdMdl(const char* path, kxBool* text, kxBool* order, kxBool* history);

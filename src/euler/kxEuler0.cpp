@@ -136,3 +136,30 @@ double kxEuler0::MainChgTol(kxModel* m, double tol) {
   if (tol != former) WithoutHistory(m, [&](kxBasic* basic) { former = basic->ChgTol(m, tol); });
   return former;
 }
+
+void kxEuler0::WrMdl(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history) {
+  kxAssert(m != nullptr);
+  kx_World->Basic()->WrMdl(m, path, text, order, history);
+}
+
+void kxEuler0::WrShl(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order) {
+  kxAssert(shells.Size() > 0);
+  for (const kxShell* shell : shells) {
+    kxAssert(shell != nullptr);
+    if (shell->ShlMdl() != shells[0]->ShlMdl()) kxErrInvEuler().Throw(__FILE__, __LINE__);
+  }
+  kx_World->Basic()->WrShl(shells, path, text, order);
+}
+
+// The reader itself refuses shells whose sets the operators can't work with, before anything stays of them.
+kxModel* kxEuler0::RdMdl(const char* path, kxBool* text, kxBool* order, kxBool* history) {
+  kxModel* const model = kx_World->Basic()->RdMdl(path, text, order, history);
+  kxAssert(model != nullptr);
+  return model;
+}
+
+kxArray<kxShell*> kxEuler0::RdShl(kxModel* m, const char* path, kxBool* text, kxBool* order) {
+  kxAssert(m != nullptr);
+  if (m->LcHst() && m->LcHst()->HstStat() != kxHstClosed) kxErrInvEuler().Throw(__FILE__, __LINE__);
+  return kx_World->Basic()->RdShl(m, path, text, order);
+}

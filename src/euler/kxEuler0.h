@@ -65,6 +65,11 @@ class kxEuler0 : public kxEuler {
   void NumMdl(kxModel* m, int mode, int group, int shell, int face, int edge, int vertex) override;
   double ChgTol(kxModel* m, double tol) override;
 
+  void WrMdl(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history) override;
+  void WrShl(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order) override;
+  kxModel* RdMdl(const char* path, kxBool* text, kxBool* order, kxBool* history) override;
+  kxArray<kxShell*> RdShl(kxModel* m, const char* path, kxBool* text, kxBool* order) override;
+
   kxBool KillEd(kxHalf* a, kxHalf* b, kxCurve* cv, kxHalf** afterB, kxHalf** afterA) override;
 
   kxArray<kxCvSeq*> GenShl(const kxPolyln& lines, kxCsType type, kxArray<kxPoint*>* points,

@@ -123,6 +123,7 @@ constexpr int64_t BinaryLen(kxStrType type, int64_t n) {
   return size == 1 ? (n + 3) / 4 * 4 : n * size;
 }
 
+std::uint16_t Swap(std::uint16_t word) { return __builtin_bswap16(word); }
 std::uint32_t Swap(std::uint32_t word) { return __builtin_bswap32(word); }
 std::uint64_t Swap(std::uint64_t word) { return __builtin_bswap64(word); }
 
@@ -156,8 +157,7 @@ bool CopyPlain(kxStrType type, void* to, const void* from, std::size_t n, bool n
       CopyWords<std::uint64_t>(to, from, 3 * n, native);
       return true;
     case kxStrShort:
-      kxAssert(native);
-      std::memcpy(to, from, 2 * n);
+      CopyWords<std::uint16_t>(to, from, n, native);
       return true;
     default:
       return false;

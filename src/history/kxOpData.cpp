@@ -163,6 +163,40 @@ kxOpName::kxOpName(const char* name) {
   std::strcpy(text_, name);
 }
 
+bool kxOpName::HasShortForm(const char* name) {  // which loses blanks at the end
+  const std::size_t length = std::strlen(name);
+  return length <= shortName && (length == 0 || name[length - 1] != ' ');
+}
+
+void kxOpName::Write(kxStrWriter& out, const char* name) {
+  const int length = static_cast<int>(std::strlen(name));
+  out.Sep("\t");
+  if (HasShortForm(name)) {
+    char padded[shortName];
+    std::fill(std::copy_n(name, length, padded), std::end(padded), ' ');
+    out.Put(kxStrString, shortName, padded);
+  } else {
+    out.Int(length).Sep("\t").Put(kxStrString, length, name);
+  }
+}
+
+kxArray<char> kxOpName::Read(kxStrReader& in, kxBool text, bool isLong) {
+  int length = shortName;
+  if (isLong && in.Int(length)) {
+    CheckFormat(length > 0);
+    if (text && in.Left()) {
+      kxAssert(*in.Rest() == '\t');
+      in.Skip(1);
+    }
+  }
+  if (length >= in.Left()) return in.Skip(0), kxArray<char>();
+  kxArray<char> name(length + 1);
+  if (!in.Get(kxStrString, length, name.Data()) || !in.Left()) return in.Skip(0), kxArray<char>();
+  if (!name[length - 1]) name[length - 1] = '$';  // the codec's sign for a final NUL, which no name has
+  while (!isLong && length > 0 && name[length - 1] == ' ') name[--length] = '\0';
+  return name;
+}
+
 kxOpMaxima::kxOpMaxima(const int* ids) {
   if (ids) std::copy_n(ids, std::size(ids_), ids_);
 }
@@ -218,9 +252,9 @@ struct kxOpCodec {
   static void Write(kxStrWriter& out, const kxOpLDelAt& record) { WriteAttr(out, record); }
   static void Write(kxStrWriter& out, const kxOpLChgAt& r) {
     kxAssert(r.atNew && r.atOld && IsRegistered(r.atName) && !r.atNew->IsTemp() && !r.atOld->IsTemp());
-    kxAssert(HasShortForm(r.atName));
-    out.Int(r.elID).Int(r.elType).Int(r.atIndex).Int(r.atDelta).Sep("\t");
-    WriteName(out, r.atName);
+    kxAssert(kxOpName::HasShortForm(r.atName));
+    out.Int(r.elID).Int(r.elType).Int(r.atIndex).Int(r.atDelta);
+    kxOpName::Write(out, r.atName);
     out.Sep("\n").Record(*r.atNew).Sep("\n").Record(*r.atOld);
   }
 
@@ -228,27 +262,9 @@ struct kxOpCodec {
   static void WriteAttr(kxStrWriter& out, const Record& record) {
     const kxAtData* const value = record.atData;
     kxAssert(value && IsRegistered(value->AtName()) && !value->IsTemp() && !(record.elType & longNameBit));
-    const char* const name = value->AtName();
-    if (HasShortForm(name)) {
-      out.Int(record.elID).Int(record.elType).Sep("\t");
-      WriteName(out, name);
-    } else {
-      const int length = static_cast<int>(std::strlen(name));
-      out.Int(record.elID).Int(record.elType | longNameBit).Sep("\t").Int(length).Sep("\t");
-      out.Put(kxStrString, length, name);
-    }
+    out.Int(record.elID).Int(record.elType | (kxOpName::HasShortForm(value->AtName()) ? 0 : longNameBit));
+    kxOpName::Write(out, value->AtName());
     out.Sep("\n").Record(*value);
-  }
-
-  static bool HasShortForm(const char* name) {  // which loses blanks at the end
-    const std::size_t length = std::strlen(name);
-    return length <= shortName && (length == 0 || name[length - 1] != ' ');
-  }
-  static void WriteName(kxStrWriter& out, const char* name) {
-    char padded[shortName];
-    std::memset(padded, ' ', shortName);
-    std::memcpy(padded, name, std::strlen(name));
-    out.Put(kxStrString, shortName, padded);
   }
 
   // Reading. What comes from a file is checked here, so that a replay only meets values that a logger could
@@ -335,29 +351,8 @@ struct kxOpCodec {
 
   // The registered attribute of the name that comes next; null when the input ends.
   static kxPtr<kxAtData> ReadName(const Reader& reader, bool isLong) {
-    kxStrReader& in = reader.in;
-    int length = shortName;
-    if (isLong) {
-      if (!in.Int(length)) return nullptr;
-      CheckFormat(length > 0);
-      if (reader.text && in.Left()) {
-        kxAssert(*in.Rest() == '\t');
-        in.Skip(1);
-      }
-    }
-    if (length >= in.Left()) {  // a value must follow
-      in.Skip(0);
-      return nullptr;
-    }
-    kxArray<char> name(length + 1);
-    if (!in.Get(kxStrString, length, name.Data()) || !in.Left()) {
-      in.Skip(0);
-      return nullptr;
-    }
-    if (!name[length - 1]) name[length - 1] = '$';  // the codec's sign for a final NUL, which no name has
-    if (!isLong) {
-      while (length > 0 && name[length - 1] == ' ') name[--length] = '\0';
-    }
+    const kxArray<char> name = kxOpName::Read(reader.in, reader.text, isLong);
+    if (!reader.in) return nullptr;
     kxPtr<kxAtData> prototype = kx_World->FindAttr(name.Data());
     if (!prototype) kxErrFileInvAttr().Throw(__FILE__, __LINE__);
     return prototype;
@@ -489,7 +484,16 @@ struct kxOpCodec {
     if (r.Memo()) kx_World->Basic()->ICopyAgain(r.shl1, r.shl2, *r.Memo());
     return r.Memo();
   }
+
+  static const kxAtData* ModelAttr(const kxOpLSetAt& r) {
+    return r.elType == kxElModel ? &*r.atData : nullptr;
+  }
 };
+
+const kxAtData* kxOpModelAttr(const kxOpData& record) {
+  return record.OpType(kxFalse) == kxOpSetAt ? kxOpCodec::ModelAttr(static_cast<const kxOpLSetAt&>(record))
+                                             : nullptr;
+}
 
 #define KX_FIELD_INIT(Kind, name) name(name)
 #define KX_FIELD_EMPTY(Kind, name) kxOpCodec::Empty(kxField::Kind())

@@ -4,6 +4,7 @@
 #include "element/kxMaxIDs.h"
 #include "foundation/kxMatrix.h"
 #include "foundation/kxPtr.h"
+#include "foundation/kxStr.h"
 #include "foundation/kxVector.h"
 #include "history/kxOpFields.h"
 
@@ -142,6 +143,12 @@ class kxOpName {
   kxOpName(const char* name);  // raises kxErrAssert at 16 characters
   operator const char*() const { return text_; }
 
+  // Names of any length in records: 15 characters filled up with blanks, or else the length and the
+  // characters. Something must follow; when the input ends, so does the reader.
+  static bool HasShortForm(const char* name);
+  static void Write(kxStrWriter& out, const char* name);
+  static kxArray<char> Read(kxStrReader& in, kxBool text, bool isLong);
+
  private:
   char text_[16] = {};
 };
@@ -176,3 +183,6 @@ class kxOpMaxima {
     KX_FIELDS(KX_FIELD_MEMBER, KX_NOTHING, __VA_ARGS__)                                                  \
   };
 #include "history/kxOpTable.h"
+
+// The attribute that a record sets on the model itself; null for every other record.
+const kxAtData* kxOpModelAttr(const kxOpData& record);

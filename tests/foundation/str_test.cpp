@@ -171,7 +171,7 @@ TEST(Str, BinaryForms) {
   EXPECT_EQ(codec.SetOrder(kxFalse), kxTrue);
   EXPECT_EQ(Encoded(codec, kxFalse, kxStrInt, 1, &one), "\0\0\0\1"s);
   EXPECT_EQ(Encoded(codec, kxFalse, kxStrBytes, 4, "abcd"), "abcd");
-  EXPECT_THROW(Encoded(codec, kxFalse, kxStrShort, 1, &two), NIMOKBInternalError);
+  EXPECT_EQ(Encoded(codec, kxFalse, kxStrShort, 1, &two), "\0\2"s);
 
   for (kxBool order : {kxTrue, kxFalse}) {
     codec.SetOrder(order);
