@@ -103,7 +103,7 @@ TEST_F(MarksTest, ChangesDropWhatWasBuiltOnDemand) {
   // Gives everything its geometry, runs the reset, and tells what has lost it.
   const auto dropped = [&](auto reset) {
     for (int i = 1; i <= 2; ++i) {
-      kxTestAccess::Data(s.Cv(i)) = new Arc;
+      kxTestAccess::Data(s.Cv(i)) = NewArc();
       kxTestAccess::Data(s.Sf(i)) = new Hill;
     }
     for (int i = 1; i <= 3; ++i) s.F(i)->SetWork(4), s.Sf(i)->SetWork(12);

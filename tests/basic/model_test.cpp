@@ -18,7 +18,7 @@ void Place(const Scene& s, kxVertex* vertex, kxPoint* twin) {
   s.basic->Tpt3(vertex, point);
 }
 void Bend(const Scene& s, kxEdge* edge, kxCurve* twin, bool hasData = true) {
-  kxCurve* const curve = twin || !hasData ? new kxCurve : new kxCurve(new Arc, 0.0);
+  kxCurve* const curve = twin || !hasData ? new kxCurve : new kxCurve(NewArc(), 0.0);
   s.Make(&kxBasic::Mcv, curve);
   if (twin) s.basic->MrkCd(twin), s.basic->Ccv(twin, curve, kxTrue);
   s.basic->Tcv3(edge, curve);
@@ -238,7 +238,7 @@ TEST_F(ModelTest, ATolerancePassesToCurvesAndPoints) {
   Fill(s);
   s.MakeNoPt(), s.MakeNoCv();  // that no shell carries, as are the next two
   s.Make(&kxBasic::Mpt, new kxPoint(new kxPtData(1, 2, 3), 0.0));
-  s.Make(&kxBasic::Mcv, new kxCurve(new Arc, 0.0));
+  s.Make(&kxBasic::Mcv, new kxCurve(NewArc(), 0.0));
   const kxPoint* const loosePoint = s.Pt(s.model->MaxPtID());
   const kxCurve* const looseCurve = s.Cv(s.model->MaxCvID());
   const int changed = kx_World->RsvWork(kxTrue);

@@ -28,14 +28,7 @@ struct kxTestAccess::Basic {
 };
 
 // Geometry that is neither a line nor a plane.
-struct Arc : test::Cubic {
-  Arc() : test::Cubic({{0, 0, 0}, {1, 1, 0}, {2, 1, 0}, {3, 0, 0}}) {}
-  int MaxLen(kxBool) const override { return 16; }
-  char* Encode(kxBool asText, int* len) const override {
-    return kxStrWriter(asText).Tag("arc    ").Release(len);
-  }
-  Arc* Copy() const override { return new Arc; }
-};
+inline kxCvData* NewArc() { return test::NewBezier({{{0, 0, 0}, {1, 1, 0}, {2, 1, 0}, {3, 0, 0}}}); }
 struct Hill : test::Surface {
   Hill() : test::Surface([](test::Jet u, test::Jet v) { return test::Point{u, v, u * v}; }, {0, 0.5, 1}) {}
   int MaxLen(kxBool) const override { return 16; }
@@ -94,7 +87,7 @@ struct Scene {
   // Gives an edge an arc in place of what it has.
   void Bend(kxEdge* edge) const {
     if (edge->EdCv()) basic->Dcv3(edge->EdCv());
-    Make(&kxBasic::Mcv, new kxCurve(new Arc, model->MdlTol()));
+    Make(&kxBasic::Mcv, new kxCurve(NewArc(), model->MdlTol()));
     basic->Tcv3(edge, Cv(model->MaxCvID()));
   }
 
@@ -111,7 +104,7 @@ struct Scene {
   }
   void MakePt() const { Make(&kxBasic::Mpt, new kxPoint(new kxPtData(1, 2, 3), model->MdlTol())); }
   void MakeNoPt() const { Make(&kxBasic::Mpt, new kxPoint); }
-  void MakeCv() const { Make(&kxBasic::Mcv, new kxCurve(new Arc, model->MdlTol())); }
+  void MakeCv() const { Make(&kxBasic::Mcv, new kxCurve(NewArc(), model->MdlTol())); }
   void MakeNoCv() const { Make(&kxBasic::Mcv, new kxCurve); }
   void MakeSf() const { Make(&kxBasic::Msf, new kxSurface(new Hill)); }
   void MakeNoSf() const { Make(&kxBasic::Msf, new kxSurface); }

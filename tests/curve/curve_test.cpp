@@ -19,8 +19,6 @@
 #include "support/world.h"
 #include "surface/kxSfPlane.h"
 
-using test::Cubic;
-
 struct kxTestAccess::CurveList {
   static void Add(kxCurve* main, const kxCurve& member) { (new kxCurve(member))->AddTo(main); }
 };
@@ -31,12 +29,12 @@ const kxVector a(1, 2, 3), b(5, -2, 4);
 const double pi = std::acos(-1.0);
 
 kxCurve Line(const kxVector& p, const kxVector& q) { return kxCurve().Line(p, q, 0.0); }
-kxCurve Bent() { return kxCurve(new Cubic({{0, 0, 0}, {0, 4, 0}, {4, 4, 3}, {4, 0, 0}}), 0.0); }
+kxCurve Bent() { return kxCurve(test::NewBezier({{{0, 0, 0}, {0, 4, 0}, {4, 4, 3}, {4, 0, 0}}}), 0.0); }
 
 // The quarter from (r, 0, 0) to (0, r, 0) as an exact circle.
 const kxVector quarter[] = {{1, 2, 0}, {0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {pi / 2, 0, 0}};
 kxCurve Quarter() {
-  kxCurve arc(new Cubic({{2, 0, 0}, {2, 1.1, 0}, {1.1, 2, 0}, {0, 2, 0}}), 0.0);
+  kxCurve arc(test::NewBezier({{{2, 0, 0}, {2, 1.1, 0}, {1.1, 2, 0}, {0, 2, 0}}}), 0.0);
   EXPECT_TRUE(arc.SetCano(quarter, 6));
   return arc;
 }
@@ -210,7 +208,7 @@ TEST_F(CurveTest, RecordsReadBackEqual) {
 
 TEST_F(CurveTest, Comparison) {
   const kxCurve line = Line(a, b), turned = Line(b, a),
-                straight(new Cubic({a, a + (b - a) / 3, b - (b - a) / 3, b}), 0.0);
+                straight(test::NewBezier({a, a + (b - a) / 3, b - (b - a) / 3, b}), 0.0);
   const kxCurve flat = kxCurve().Line(kxVector(), kxVector(1, 0, 0), nullptr);
   const struct {
     const kxCurve &one, &other;
@@ -278,8 +276,8 @@ TEST_F(CurveTest, PartsAndAdjustedCurves) {
     EXPECT_TRUE(Near(flat.StrPnt(), kxVector(1, 2, 0)) && Near(flat.EndPnt(), kxVector(5, -2, 0)));
     EXPECT_EQ(flat.TstDir(), curve.TstDir());
   }
-  const kxCurve bent = Bent();
-  EXPECT_TRUE(Near(bent.RevDir().Segment(0).StrPnt(), bent.StrPnt()));  // in data order
+  const kxCurve helix(test::Helix(3, 2, 3, 1).Copy(), 0.0);
+  EXPECT_TRUE(Near(helix.RevDir().Segment(0).StrPnt(), helix.StrPnt()));  // in data order
   EXPECT_EQ(Raised([] { kxCurve().StrPnt(); }), "Assert");
 }
 
@@ -297,7 +295,8 @@ TEST_F(CurveTest, ExactCirclesOfFreeCurves) {
   EXPECT_FALSE(shared.IsCano(nullptr, nullptr, kxTrue));  // every free handle on the data sees the change
   EXPECT_FALSE(arc.IsCano(canonical, &n, kxFalse));
   arc.ClrCano();
-  EXPECT_FALSE(arc.SetCano(0.5));  // this kind doesn't recognise arcs
+  EXPECT_FALSE(Bent().SetCano(0.01));
+  EXPECT_TRUE(arc.Copy().SetCano(0.01));
   EXPECT_EQ(Raised([&] { arc.SetCano(quarter, 5); }), "Assert");
   EXPECT_TRUE(arc.SetCano(quarter, 6));
   EXPECT_TRUE(arc.SetCano(0.5));

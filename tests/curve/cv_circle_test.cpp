@@ -9,7 +9,7 @@
 #include "support/maths.h"
 #include "support/raised.h"
 
-using test::Cubic;
+using test::PointAt;
 
 namespace {
 
@@ -39,9 +39,9 @@ kxCvCircle FromAttr(const kxPtr<kxAtData>& attribute) {
 }
 
 // A cubic piece with an exact circle.
-Cubic CubicArc(double angle) {
-  Cubic curve({{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}});
-  EXPECT_TRUE(curve.SetCrc(Arc(angle).Attr()));
+kxPtr<kxCvData> CubicArc(double angle) {
+  const kxPtr<kxCvData> curve(test::NewBezier({{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}}}));
+  EXPECT_TRUE(curve->SetCrc(Arc(angle).Attr()));
   return curve;
 }
 
@@ -158,43 +158,48 @@ TEST(Circle, FollowsItsCurve) {
   const kxMatrix mirrored = kxMatrix({3, 4, 5}, x, y, z, 1e-6, 1e-9, kxPrjNone);
   ASSERT_TRUE(rigid.F() && !mirrored.F());
   const struct {
-    std::function<void(Cubic&)> change;
+    std::function<void(kxCvData&)> change;
     std::function<kxVector(kxVector)> map;
   } cases[] = {
-      {[&](Cubic& c) { c.Move(axis); }, [&](kxVector p) { return p.Move(axis); }},
-      {[&](Cubic& c) { c.Rotate(centre, axis, 2); }, [&](kxVector p) { return p.Rotate(centre, axis, 2); }},
-      {[&](Cubic& c) { c.Scale(centre, 2); }, [&](kxVector p) { return p.Scale(centre, 2); }},
-      {[&](Cubic& c) { c.Mirror(centre, axis); }, [&](kxVector p) { return p.Mirror(centre, axis); }},
-      {[&](Cubic& c) { c.Trans(rigid); }, [&](kxVector p) { return p * rigid; }},
-      {[&](Cubic& c) { c.Trans(mirrored); }, [&](kxVector p) { return p * mirrored; }},
-      {[&](Cubic& c) { c.Reverse(), c.Reverse(); }, [](kxVector p) { return p; }},
+      {[&](kxCvData& c) { c.Move(axis); }, [&](kxVector p) { return p.Move(axis); }},
+      {[&](kxCvData& c) { c.Rotate(centre, axis, 2); },
+       [&](kxVector p) { return p.Rotate(centre, axis, 2); }},
+      {[&](kxCvData& c) { c.Scale(centre, 2); }, [&](kxVector p) { return p.Scale(centre, 2); }},
+      {[&](kxCvData& c) { c.Mirror(centre, axis); }, [&](kxVector p) { return p.Mirror(centre, axis); }},
+      {[&](kxCvData& c) { c.Trans(rigid); }, [&](kxVector p) { return p * rigid; }},
+      {[&](kxCvData& c) { c.Trans(mirrored); }, [&](kxVector p) { return p * mirrored; }},
+      {[&](kxCvData& c) { c.Reverse(), c.Reverse(); }, [](kxVector p) { return p; }},
   };
-  const Cubic original = CubicArc(4);
+  const kxPtr<kxCvData> arc = CubicArc(4);
+  const kxCvData& original = *arc;
   for (const auto& c : cases) {
-    Cubic curve(original);
+    const kxPtr<kxCvData> copy(original.Copy());
+    kxCvData& curve = *copy;
     c.change(curve);
     ASSERT_TRUE(curve.TstCrc());
     EXPECT_EQ(curve.IsValid(), kxStatOk);
     for (double t : {0.0, 0.3, 1.0})
-      EXPECT_TRUE(Near(curve.At(t), c.map(original.At(t)), 1e-10)) << &c - cases;
+      EXPECT_TRUE(Near(PointAt(curve, t), c.map(PointAt(original, t)), 1e-10)) << &c - cases;
   }
-  Cubic reversed(original);
+  const kxPtr<kxCvData> copy(original.Copy());
+  kxCvData& reversed = *copy;
   reversed.Reverse();
-  for (double t : {0.0, 0.3, 1.0}) EXPECT_TRUE(Near(reversed.At(t), original.At(1 - t)));
+  for (double t : {0.0, 0.3, 1.0}) EXPECT_TRUE(Near(PointAt(reversed, t), PointAt(original, 1 - t)));
   Canonical canonical(4);
   kxCvCircle::RevCircle(canonical.v, 6);
-  EXPECT_TRUE(Near(At(kxCvCircle(canonical.v, 6), 0.3), original.At(0.7)));
+  EXPECT_TRUE(Near(At(kxCvCircle(canonical.v, 6), 0.3), PointAt(original, 0.7)));
 }
 
 TEST(Circle, LeavesItsCurveOrRefuses) {
-  Cubic curve = CubicArc(4);
-  const kxVector before = curve.At(0.3);
+  const kxPtr<kxCvData> arc = CubicArc(4);
+  kxCvData& curve = *arc;
+  const kxVector before = PointAt(curve, 0.3);
   for (double factor : {0.0, -1.0}) EXPECT_EQ(Raised([&] { curve.Scale({}, factor); }), "Assert");
-  EXPECT_TRUE(Near(curve.At(0.3), before, 0));
+  EXPECT_TRUE(Near(PointAt(curve, 0.3), before, 0));
 
   const kxPtr<kxAtData> noCircle(new kxAtVector(kxCvData::crcdat));
   EXPECT_FALSE(curve.SetCrc(noCircle));
-  EXPECT_TRUE(Near(curve.At(0.3), before, 0));
+  EXPECT_TRUE(Near(PointAt(curve, 0.3), before, 0));
 
   curve.Trans(kxMatrix().Scale(2));
   EXPECT_FALSE(curve.TstCrc());
@@ -204,5 +209,5 @@ TEST(Circle, LeavesItsCurveOrRefuses) {
 
   curve.SetFlag(kxCvData::crcbit);
   EXPECT_EQ(Raised([&] { curve.IsValid(); }), "Destroyed");
-  EXPECT_EQ(Raised([&] { curve.At(0); }), "Assert");
+  EXPECT_EQ(Raised([&] { PointAt(curve, 0); }), "Assert");
 }

@@ -6,21 +6,24 @@
 #include <random>
 
 #include "curve/kxCvLib.h"
+#include "curve/kxCvLine.h"
+#include "foundation/kxKnot.h"
+#include "mesh/kxPolyln.h"
 #include "support/curves.h"
 #include "support/failing_heap.h"
 #include "support/maths.h"
 #include "support/raised.h"
 #include "support/world.h"
 
-using test::Cubic;
+using test::Bezier, test::Helix, test::PointAt, test::Spline;
 
 namespace {
 
 const double pi = std::acos(-1.0);
 
 // A flat spiral of one turn: every point near it has one nearest point.
-Cubic Spiral(int n) {
-  return Cubic::Follow(
+kxCvCompo Spiral(int n) {
+  return test::Follow(
       n, [](double t) { return kxVector(std::cos(2 * pi * t), std::sin(2 * pi * t), 0) * (2 + t); },
       [](double t) {
         const kxVector out(std::cos(2 * pi * t), std::sin(2 * pi * t), 0);
@@ -29,27 +32,27 @@ Cubic Spiral(int n) {
 }
 
 // From 0 to n on the x axis, in n pieces.
-Cubic StraightPieces(int n) {
-  std::vector<kxVector> points;
-  for (int i = 0; i <= 3 * n; ++i) points.push_back({i / 3.0, 0, 0});
-  return Cubic(points);
+kxCvCompo StraightPieces(int n) {
+  return test::Follow(
+      n, [n](double t) { return kxVector(n * t, 0, 0); }, [n](double) { return kxVector(n, 0, 0); });
 }
 
-Cubic Straight() { return Cubic({{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}}); }
+kxCvBez3 Straight() { return Bezier({{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}}}); }
+kxCvNurbs StraightSpline() { return Spline(1, {}, {{0, 0, 0}, {3, 0, 0}}); }
 
-std::vector<double> Params(const Cubic& curve, kxTsType type, int count, double tol) {
+std::vector<double> Params(const kxCvData& curve, kxTsType type, int count, double tol) {
   kxDoubleAry params;
   kxArray<kxVector> points;
   curve.PassPnt(type, count, &params, &points, tol);
   EXPECT_EQ(points.Size(), params.Size());
-  for (int i = 0; i < points.Size(); ++i) EXPECT_TRUE(Near(points[i], curve.At(params[i])));
+  for (int i = 0; i < points.Size(); ++i) EXPECT_TRUE(Near(points[i], PointAt(curve, params[i])));
   return {params.begin(), params.end()};
 }
 
 }  // namespace
 
 TEST(CurveData, EndsAndCurvature) {
-  const Cubic helix = Cubic::Helix(16, 2, 3, 1);
+  const kxCvCompo helix = Helix(16, 2, 3, 1);
   EXPECT_TRUE(Near(helix.StrPnt(), {2, 0, 0}));
   EXPECT_TRUE(Near(helix.EndPnt(), {2, 0, 3}));
   EXPECT_TRUE(Near(helix.StrVec(), {0, 4 * pi, 3}));
@@ -64,7 +67,7 @@ TEST(CurveData, EndsAndCurvature) {
     EXPECT_NEAR(curvature.Length(), 2 / (4 + slope * slope), 0.02);
   }
 
-  const Cubic cusp({{0, 0, 0}, {0, 0, 0}, {1, 1, 0}, {2, 0, 0}});
+  const kxCvBez3 cusp = Bezier({{{0, 0, 0}, {0, 0, 0}, {1, 1, 0}, {2, 0, 0}}});
   kxVector curvature(1, 1, 1);
   cusp.CrvVec(0, &curvature);
   EXPECT_TRUE(Near(cusp.StrVec(), {}, 0));
@@ -93,7 +96,7 @@ TEST(CurveData, FindsTheKnotInterval) {
 }
 
 TEST(CurveData, AnswersForWhatAKindLacks) {
-  const Cubic curve = Straight();
+  const kxCvLine curve({0, 0, 0}, {3, 0, 0}, kxSpModel);
   const kxCvData& data = curve;
   EXPECT_EQ(Raised([&] { data.CtlPnt(0); }), "NoModule");
   EXPECT_EQ(Raised([&] { data.CtlPnt(); }), "NoModule");
@@ -105,14 +108,14 @@ TEST(CurveData, AnswersForWhatAKindLacks) {
 }
 
 TEST(CurveData, PolylineRunsThroughTheSamples) {
-  const Cubic curve = Spiral(4);
+  const kxCvCompo curve = Spiral(4);
   kxPolyln line = curve.Polyline(kxTsFull, 20, 0.01);
   const std::vector<double> params = Params(curve, kxTsFull, 20, 0.01);
   ASSERT_EQ(line.PntSize(), static_cast<int>(params.size()));
   ASSERT_EQ(line.IdxSize(), line.PntSize() + 1);
   for (int i = 0; i < line.PntSize(); ++i) {
     EXPECT_EQ(line.GetIdx(i), i);
-    EXPECT_TRUE(Near(line.GetPnt(i), curve.At(params[i])));
+    EXPECT_TRUE(Near(line.GetPnt(i), PointAt(curve, params[i])));
   }
   EXPECT_EQ(line.GetIdx(line.PntSize()), -1);
   EXPECT_EQ(line.GetSegIdx_().Size(), 0);
@@ -128,7 +131,9 @@ TEST(CurveProjection, FindsTheNearestPoint) {
   std::mt19937 random(2);
   std::uniform_real_distribution<> uniform;
   for (int n : {1, 2, 5, 40}) {
-    const Cubic curve = n == 1 ? Cubic({{0, 0, 0}, {1, 1, 0}, {2, 1, 1}, {3, 0, 1}}) : Spiral(n);
+    const kxPtr<kxCvData> data(n == 1 ? Bezier({{{0, 0, 0}, {1, 1, 0}, {2, 1, 1}, {3, 0, 1}}}).Copy()
+                                      : Spiral(n).Copy());
+    const kxCvData& curve = *data;
     for (int i = 0; i < 300; ++i) {
       // A point next to the curve, in the plane across it.
       const double at = i % 3 == 0 ? double(i % (n + 1)) / n : uniform(random);  // often on a joint
@@ -140,10 +145,11 @@ TEST(CurveProjection, FindsTheNearestPoint) {
       kxVector foot;
       double t, dist;
       ASSERT_TRUE(curve.ProjPnt(p, &foot, &t, &dist, kxTrue, 0, kxFalse, 0)) << n << " pieces, at " << at;
-      EXPECT_TRUE(Near(foot, curve.At(t), 1e-6));
+      EXPECT_TRUE(Near(foot, PointAt(curve, t), 1e-6));
       EXPECT_NEAR((foot - p).Length(), dist, 1e-12);
       double nearest = dist;
-      for (double s = 0; s <= 1; s += 1.0 / 512) nearest = std::min(nearest, (curve.At(s) - p).Length());
+      for (double s = 0; s <= 1; s += 1.0 / 512)
+        nearest = std::min(nearest, (PointAt(curve, s) - p).Length());
       EXPECT_NEAR(dist, nearest, 1e-6) << n << " pieces, at " << at;
 
       EXPECT_TRUE(curve.ProjPnt(p, nullptr, nullptr, nullptr, kxTrue, dist + 1e-6, kxTrue, at));
@@ -155,9 +161,10 @@ TEST(CurveProjection, FindsTheNearestPoint) {
 }
 
 TEST(CurveProjection, BeyondTheEnds) {
-  // The same line as one piece and as three.
-  const Cubic curves[] = {Straight(), StraightPieces(3)};
-  for (const Cubic& curve : curves) {
+  // The same line as one piece and as several.
+  const kxPtr<kxCvData> curves[] = {Straight().Copy(), StraightPieces(3).Copy(),
+                                    Spline(1, {0.5}, {{0, 0, 0}, {1.5, 0, 0}, {3, 0, 0}}).Copy()};
+  for (const kxCvData* curve : curves) {
     const struct {
       double x;
       bool bounded, found;
@@ -175,7 +182,7 @@ TEST(CurveProjection, BeyondTheEnds) {
     for (const auto& c : cases) {
       kxVector foot(9, 0, 0);
       double t = 9, dist = 9;
-      EXPECT_EQ(curve.ProjPnt({c.x, 2, 0}, &foot, &t, &dist, c.bounded, 0, kxFalse, 0), c.found) << c.x;
+      EXPECT_EQ(curve->ProjPnt({c.x, 2, 0}, &foot, &t, &dist, c.bounded, 0, kxFalse, 0), c.found) << c.x;
       EXPECT_NEAR(t, c.t, 2e-7) << c.x;
       EXPECT_TRUE(Near(foot, {c.footX, 0, 0})) << c.x;
       EXPECT_NEAR(dist, c.found ? 2 : 9, 1e-12);
@@ -184,7 +191,7 @@ TEST(CurveProjection, BeyondTheEnds) {
 }
 
 TEST(CurveProjection, FailsWithoutADirection) {
-  const Cubic point({{1, 1, 1}, {1, 1, 1}, {1, 1, 1}, {1, 1, 1}});
+  const kxCvBez3 point = Bezier({{{1, 1, 1}, {1, 1, 1}, {1, 1, 1}, {1, 1, 1}}});
   double t;
   EXPECT_FALSE(point.ProjPnt({2, 1, 1}, nullptr, nullptr, nullptr, kxFalse, 0, kxFalse, 0));
   EXPECT_TRUE(point.ProjPnt({1, 1, 1}, nullptr, &t, nullptr, kxFalse, 0, kxFalse, 0));
@@ -193,11 +200,13 @@ TEST(CurveProjection, FailsWithoutADirection) {
 
 TEST(CurveSampling, StartsFromKnotsAndKeepsItsBudget) {
   using List = std::vector<double>;
-  const std::vector<kxVector> loop{{0, 0, 0}, {4, 4, 0}, {-4, 4, 0}, {0, 0, 0}};
-  const Cubic line = Straight(), arch({{0, 0, 0}, {0, 4, 0}, {4, 4, 0}, {4, 0, 0}});
-  const Cubic loopWithKnots(loop, {0, 1}), two = StraightPieces(2), three = StraightPieces(3);
+  const kxCvBez3 line = Straight(), arch = Bezier({{{0, 0, 0}, {0, 4, 0}, {4, 4, 0}, {4, 0, 0}}});
+  const kxCvCompo two = StraightPieces(2), three = StraightPieces(3);
+  const kxCvNurbs spline = StraightSpline(),
+                  loop = Spline(3, {}, {{0, 0, 0}, {4, 4, 0}, {-4, 4, 0}, {0, 0, 0}});
+  const kxCvNurbs thirds = Spline(1, {1 / 3.0, 2 / 3.0}, {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}});
   const struct {
-    const Cubic& curve;
+    const kxCvData& curve;
     kxTsType type;
     int count;
     double tol;
@@ -214,10 +223,10 @@ TEST(CurveSampling, StartsFromKnotsAndKeepsItsBudget) {
       // Seven control points: the first piece is halved unseen.
       {two, kxTsFull, 2, 0.1, {0, 0.25, 0.5, 1}},
       // With size limits: knots within ten tolerances of the last are dropped, chords above a hundred halved.
-      {three, kxTsSized, 1, 0.1, {0, 2 / 3.0, 1}},
-      {line, kxTsSized, 9, 0.01, {0, 0.25, 0.5, 0.75, 1}},
+      {thirds, kxTsSized, 1, 0.1, {0, 2 / 3.0, 1}},
+      {spline, kxTsSized, 9, 0.01, {0, 0.25, 0.5, 0.75, 1}},
       // The chord of a closed curve is short, the curve isn't.
-      {loopWithKnots, kxTsSized, 2, 0.1, {0, 0.5, 1}},
+      {loop, kxTsSized, 2, 0.1, {0, 0.5, 1}},
   };
   for (const auto& c : cases) {
     const List params = Params(c.curve, c.type, c.count, c.tol);
@@ -226,19 +235,23 @@ TEST(CurveSampling, StartsFromKnotsAndKeepsItsBudget) {
   }
   EXPECT_EQ(Raised([&] { Params(line, kxTsFull, 0, 0.1); }), "Assert");
   EXPECT_EQ(Raised([&] { Params(three, kxTsFull, 0, 0.1); }), "Assert");
-  EXPECT_EQ(Raised([&] { Params(Cubic(loop, {0, 0.9}), kxTsFull, 2, 0.1); }), "Assert");
+  EXPECT_EQ(Raised([&] { Params(spline, kxTsFull, 0, 0.1); }), "Assert");
 }
 
-TEST(CurveSampling, FollowsTheCurveWithinTheTolerance) {
+using CurveSamplingInWorld = WorldTest;
+
+TEST_F(CurveSamplingInWorld, FollowsTheCurveWithinTheTolerance) {
+  const kxEpsGuard finest(kxEpsKind::Tol1, 1e-5);
   for (int n : {1, 3, 30}) {
-    const Cubic curve =
-        n == 1 ? Cubic({{0, 0, 0}, {0, 4, 0}, {4, 4, 3}, {4, 0, 0}}) : Cubic::Helix(n, 2, 3, 1);
+    const kxPtr<kxCvData> data(n == 1 ? Bezier({{{0, 0, 0}, {0, 4, 0}, {4, 4, 3}, {4, 0, 0}}}).Copy()
+                                      : Helix(n, 2, 3, 1).Copy());
+    const kxCvData& curve = *data;
     for (double tol : {0.1, 1e-3, 1e-5}) {
       const std::vector<double> params = Params(curve, kxTsFull, 5000, tol);
       for (std::size_t i = 1; i < params.size(); ++i) {
-        const kxVector a = curve.At(params[i - 1]), b = curve.At(params[i]);
+        const kxVector a = PointAt(curve, params[i - 1]), b = PointAt(curve, params[i]);
         for (double s : {0.2, 0.5, 0.7}) {
-          const kxVector p = curve.At(params[i - 1] + s * (params[i] - params[i - 1]));
+          const kxVector p = PointAt(curve, params[i - 1] + s * (params[i] - params[i - 1]));
           ASSERT_LE(((p - a) % (b - a)).Length() / (b - a).Length(), tol * 1.2);
         }
       }
@@ -246,16 +259,14 @@ TEST(CurveSampling, FollowsTheCurveWithinTheTolerance) {
   }
 }
 
-using CurveSamplingInWorld = WorldTest;
-
 TEST_F(CurveSamplingInWorld, KeepsToTheSizeOfTheLibrary) {
   kx_World->CvLib()->SetPllnSize(0.8);
-  EXPECT_EQ(Params(Straight(), kxTsSized, 9, 0.1), (std::vector<double>{0, 0.25, 0.5, 0.75, 1}));
+  EXPECT_EQ(Params(StraightSpline(), kxTsSized, 9, 0.1), (std::vector<double>{0, 0.25, 0.5, 0.75, 1}));
   EXPECT_EQ(Params(Straight(), kxTsFull, 9, 0.1), (std::vector<double>{0, 0.5, 1}));
 }
 
 TEST(CurveSampling, FreesItsSamplesWhenMemoryRunsOut) {
-  const Cubic curve = Cubic::Helix(3, 2, 3, 1);
+  const kxCvCompo curve = Helix(3, 2, 3, 1);
   const auto sample = [&] {
     kxDoubleAry params;
     kxArray<kxVector> points;

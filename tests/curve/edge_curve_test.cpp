@@ -16,7 +16,6 @@
 #include "support/world.h"
 
 using ByHand = kxTestAccess::ByHand;
-using test::Cubic;
 
 namespace {
 
@@ -48,8 +47,9 @@ class EdgeCurveTest : public WorldTest {
   // The arc from the edge's start to its end.
   kxCurve Arc(bool reversed) const {
     const kxVector p = edge->EdCv()->StrPnt(), q = edge->EdCv()->EndPnt(), up(0, 0, 2);
-    const kxCurve curve(reversed ? new Cubic({q, q + up, p + up, p}) : new Cubic({p, p + up, q + up, q}),
-                        model->MdlTol());
+    const kxCurve curve(
+        reversed ? test::NewBezier({q, q + up, p + up, p}) : test::NewBezier({p, p + up, q + up, q}),
+        model->MdlTol());
     return reversed ? curve.RevDir() : curve;
   }
 

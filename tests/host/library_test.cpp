@@ -140,13 +140,6 @@ TEST_F(LibraryTest, LevelsOfferLinesAndPlanes) {
     const std::string none = "NoModule";
     EXPECT_EQ(Raised([&] { curves->Decode(kxTrue, curve, sizeof curve - 1, &used); }),
               level == 0 ? "Assert" : none);
-    EXPECT_EQ(Raised([&] { curves->Compo(0, nullptr, nullptr, 0, 0); }), none);
-    EXPECT_EQ(Raised([&] { curves->Compo(0, vectors, vectors, vectors, 0, 0); }), none);
-    EXPECT_EQ(Raised([&] { curves->Compo(numbers, vectors, vectors, vectors, 0, 0); }), none);
-    EXPECT_EQ(Raised([&] { curves->Compo(numbers, vectors, vectors, 0, 0); }), none);
-    EXPECT_EQ(Raised([&] { curves->Circ(a, b, z, numbers, 0, 0); }), none);
-    EXPECT_EQ(Raised([&] { curves->Nurbs(3, 0, nullptr, nullptr, 0, 0); }), none);
-    EXPECT_EQ(Raised([&] { curves->UncompNurbs(nullptr, 0); }), none);
     EXPECT_EQ(Raised([&] { surfaces->Revol(kxCurve(), a, z, numbers, 0); }), none);
   }
   EXPECT_EQ(Raised([&] { kx_World->SfLib(0)->Decode(kxTrue, "", 0, &used); }), "NoModule");

@@ -152,7 +152,7 @@ struct Pick {
   }
   kxCurve* Arc() {
     const CalmHeap calm;
-    kxCurve* const curve = new kxCurve(new test::Cubic({Vector(), Vector(), Vector(), Vector()}), 0.0);
+    kxCurve* const curve = new kxCurve(test::NewBezier({Vector(), Vector(), Vector(), Vector()}), 0.0);
     const kxVector quarter[] = {{1, 2, 0},         Vector(),  kxVector(1, 0, 0),
                                 kxVector(0, 1, 0), {0, 0, 1}, {std::acos(0.0), 0, 0}};
     if (Coin()) curve->SetCano(quarter, std::size(quarter));

@@ -200,7 +200,7 @@ TEST_F(FaceSurfaceTest, BuiltDataMayBeKept) {
 TEST_F(FaceSurfaceTest, ExactCirclesAreHiddenOnce) {
   const kxVector circle[] = {{1, 2, 0}, {}, x, y, z, {test::pi, 0, 0}};
   kxEdge* const edge = shell->TopEd();
-  kxCurve arc(new test::Cubic({2 * x, 2 * x + 2 * y, -2 * x + 2 * y, -2 * x}), model->MdlTol());
+  kxCurve arc(test::NewBezier({2 * x, 2 * x + 2 * y, -2 * x + 2 * y, -2 * x}), model->MdlTol());
   ASSERT_TRUE(arc.SetCano(circle, 6));
   ByHand::Bend(edge, arc);
   kxFace* const neighbour = face->NextFc();
@@ -267,7 +267,7 @@ TEST_F(FaceSurfaceTest, Boxes) {
   const kxVector middle(2, 2, 1), bulge(2, 0, -0.5);
   for (kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd()) {
     const kxVector p = edge->EdCv()->StrPnt(), q = edge->EdCv()->EndPnt();
-    if (p.Y() == 0 && q.Y() == 0) ByHand::Bend(edge, kxCurve(new test::Cubic({p, p - z, q - z, q}), 1e-5));
+    if (p.Y() == 0 && q.Y() == 0) ByHand::Bend(edge, kxCurve(test::NewBezier({p, p - z, q - z, q}), 1e-5));
   }
   const kxSurface hill = Hill(), plane = kxSurface().Plane(1, 1, {}, x, y, z, 0, 0, 4, 4);
   const struct {

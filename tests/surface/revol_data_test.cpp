@@ -18,7 +18,6 @@
 #include "surface/kxSurface.h"
 
 using ByHand = kxTestAccess::ByHand;
-using test::Cubic;
 using test::Jet;
 using test::pi;
 
@@ -70,7 +69,7 @@ struct Patch : test::Surface {
   kxCvData* IsoPrm(kxPrmType type, double value) const override {
     const auto at = [=, this](double t) { return type == kxPrmU ? Stored(value, t) : Stored(t, value); };
     const auto speed = [=](double t) { return (at(t + 1e-6) - at(t - 1e-6)) / 2e-6; };
-    std::unique_ptr<Cubic> curve(new Cubic(Cubic::Follow(4, at, speed)));
+    std::unique_ptr<kxCvData> curve(new kxCvCompo(test::Follow(4, at, speed)));
     if (gap != 0) curve->AdjPnt(kxPrmStart, curve->StrPnt() + gap * x, kxCntNone, kxTrue);
     RevolIsoPrm(type, value, curve.get());
     return curve.release();
@@ -175,12 +174,14 @@ TEST(RevolutionData, AnswersWithItsOwnCurves) {
 }
 
 TEST(RevolutionData, IsoCurvesEndOnTheirCircles) {
-  const struct { double gap, left; } cases[] = {{0, 0}, {1e-7, 1e-7}, {0.05, 0}, {-0.09, 0}};
+  const struct {
+    double gap, left;
+  } cases[] = {{0, 0}, {1e-7, 1e-7}, {0.05, 0}, {-0.09, 0}};
   Patch patch;
   for (const auto& c : cases) {
     patch.gap = c.gap;
     const std::unique_ptr<kxCvData> curve(patch.IsoPrm(kxPrmV, 1));
-    EXPECT_TRUE(curve->TstCrc() && Near(curve->StrPnt(), 2 * x + 3 * z));
+    EXPECT_TRUE(curve->TstCrc() && Near(test::PointAt(*curve, 0), 2 * x + 3 * z));
     curve->SetCrc(nullptr);
     EXPECT_TRUE(Near(curve->StrPnt(), (2 + c.left) * x + 3 * z)) << c.gap;
   }
@@ -220,8 +221,9 @@ Turned::Profile Line(double a0, double h0, double a1, double h1) {
 }
 Turned::Profile Arc(const kxVector& centre, double r, double from, double to, const kxVector& arcY = z) {
   return [=] {
-    Cubic* const curve = new Cubic({{}, {}, {}, {}});
     const kxVector normal = x % arcY, start = std::cos(from) * x + std::sin(from) * arcY;
+    const kxVector first = centre + r * start, last = centre + r * (std::cos(to) * x + std::sin(to) * arcY);
+    kxCvData* const curve = test::NewBezier({first, first, last, last});  // the circle speaks for it
     const kxVector circle[] = {{1, r, 0}, centre, start, normal % start, normal, {to - from, 0, 0}};
     const kxPtr<kxAtData> attribute(new kxAtVector(kxCvData::crcdat));
     attribute->SetData(circle, 6);
@@ -255,7 +257,7 @@ TEST_F(CanonicalTest, RecognisesSurfacesOfRevolution) {
       {Arc(3 * x, 0.0005, 0, 5), {}},
       {Arc(3 * x, 1, 0, 5e-5), {}},
       {[] {
-         return new Cubic({x, 2 * x + z, x + 2 * z, 2 * x + 3 * z});
+         return test::NewBezier({x, 2 * x + z, x + 2 * z, 2 * x + 3 * z});
        },
        {}},
       {nullptr, {}},
