@@ -44,7 +44,10 @@ void kxElem::SetTag(int tag) {
 }
 
 void kxElem::FollowElem() {
-  if (!tag_) SetTag(kx_World->ReqMdl()->GetMaxTag() + 1);
+  if (tag_) return;
+  const int last = kx_World->ReqMdl()->GetMaxTag();
+  if (last == INT_MAX) kxErrOverflow().Throw(__FILE__, __LINE__);
+  SetTag(last + 1);
 }
 
 kxPtr<kxAtData> kxElem::GetAttr(const char* name) const {

@@ -28,18 +28,15 @@ using Prototypes = kxArray<kxPtr<kxAtData>>;
 
 constexpr int reserved = 8;  // bit 8 + k of the work word: work bit k is reserved
 
-Prototypes With(const Prototypes& list, int pos, const kxPtr<kxAtData>& prototype) {
-  Prototypes changed(list.Size() + 1);
-  std::copy_n(list.begin(), pos, changed.begin());
-  changed[pos] = prototype;
-  std::copy(list.begin() + pos, list.end(), changed.begin() + pos + 1);
-  return changed;
+// A walk that holds the list keeps it as it is.
+Prototypes& Unshared(Prototypes& list) {
+  if (list.IsShared()) list = list.Copy();
+  return list;
 }
-Prototypes Without(const Prototypes& list, int pos) {
-  Prototypes changed(list.Size() - 1);
-  std::copy_n(list.begin(), pos, changed.begin());
-  std::copy(list.begin() + pos + 1, list.end(), changed.begin() + pos);
-  return changed;
+void Erase(Prototypes& list, int pos) {
+  const kxPtr<kxAtData>* const slots = Unshared(list).Data();
+  list.Remove(1, pos);
+  if (list.Data() == slots) list.Data()[list.Size()] = nullptr;  // the slot that has come free
 }
 int Find(const Prototypes& list, const kxAtData* prototype) {
   int i = list.Size() - 1;
@@ -238,9 +235,13 @@ kxBool kxWorld::RegAttr(kxPtr<kxAtData> prototype) {
     const int first = isOutside ? 0 : outsideHooks_;
     while (pos > first && list[pos - 1]->IsTemp()) --pos;
   }
-  const Prototypes changed = With(list, pos, prototype);
   registry_.Insert(prototype);
-  list = changed;
+  try {
+    Unshared(list).Insert(prototype, pos);
+  } catch (...) {
+    registry_.Remove(prototype->AtName());
+    throw;
+  }
   outsideHooks_ += isOutside;
   return kxTrue;
 }
@@ -251,10 +252,9 @@ kxPtr<kxAtData> kxWorld::CanAttr(const char* name) {
   Prototypes& list = prototype->AtType() == kxAtLogged ? hooks_ : plain_;
   const int pos = Find(list, prototype);
   kxAssert(pos >= 0);
-  const Prototypes changed = Without(list, pos);
+  Erase(list, pos);
   registry_.Remove(name);
   if (&list == &hooks_ && pos < outsideHooks_) --outsideHooks_;
-  list = changed;
   return prototype;
 }
 

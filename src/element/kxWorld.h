@@ -119,7 +119,7 @@ class kxWorld final : public kxTpEnv {
   std::uint32_t mode_ = 0;
   std::uint32_t work_ = 0;  // bits 0-15: the modification mask; bit 8 + k: work bit k is reserved
   kxAtHash registry_;
-  kxArray<kxPtr<kxAtData>> hooks_;  // the lists are replaced, never changed in place
+  kxArray<kxPtr<kxAtData>> hooks_;  // a list is changed in place only while no copy shares it
   kxArray<kxPtr<kxAtData>> plain_;
   std::int32_t outsideHooks_ = 0;
   std::int32_t nameCounter_ = 0;

@@ -143,6 +143,7 @@ class kxArrayOf {
   T* end() const noexcept { return Data() + size_; }
 
   int Size() const noexcept { return size_; }
+  bool IsShared() const noexcept { return counter_ && counter_->RefCnt() > 1; }
   unsigned Mode() const noexcept { return mode_; }
   void SetMode(unsigned mode) {
     kxAssert(size_ == 0);
