@@ -77,10 +77,10 @@ struct kxEdit::Number {
         kxAssert(isNew || note.next[kind] - 1 <= offsets[kind]);
       }
       if (!isNew) continue;
-      kxAssert(HasCounts(shell, note));
       if (note.Values() != Note(values).Values()) Write(shell, note);
-      PlanShell(shell, note);
+      PlanNoted(shell, note);
     }
+    PlanUnnoted(offsets[faces]);
     CheckDistinct(notes_.Size(), [&](int i) { return std::pair(notes_[i].shell, notes_[i].shell); });
     for (int kind = 0; kind < kinds; ++kind)
       CheckDistinct(notes_.Size(),
@@ -242,6 +242,28 @@ struct kxEdit::Number {
     for (int kind : {edges, vertices}) kxAssert(note.next[kind] - note.first[kind] == counts[kind]);
     if (note.first[faces] > INT_MAX - counts[faces]) kxErrOverflow().Throw(__FILE__, __LINE__);
     note.next[faces] = note.first[faces] + counts[faces];
+  }
+
+  // A file doesn't say which loops without surface were one face, so the reader may have made more such faces
+  // than the note counts, or fewer. Those beyond its range are left without ID here.
+  void PlanNoted(const kxShell* shell, const Note& note) {
+    const int start = planned_;
+    Note found = note;
+    PlanShell(shell, found);
+    kxAssert(note.next[faces] >= note.first[faces]);
+    for (int kind : {edges, vertices}) kxAssert(found.next[kind] == note.next[kind]);
+    for (NewID& next : std::span(newIDs_.Data() + start, planned_ - start)) {
+      if (next.element->ElType() != kxElFace || next.id < note.next[faces]) continue;
+      kxAssert(!static_cast<kxFace*>(next.element)->surface_);
+      next.id = 0;
+    }
+  }
+  // They come after all ranges. Their shell doesn't fit its note then, and gets a new one when it is saved.
+  void PlanUnnoted(int offset) {
+    int last = offset;
+    for (const Note& note : notes_) last = std::max(last, note.next[faces] - 1);
+    for (NewID& next : std::span(newIDs_.Data(), planned_))
+      if (next.id == 0) next.id = last = Shift(1, last);
   }
 
   // Edge by edge, with the vertices at its ends; then the lone vertices. A shell without edges is one face.
