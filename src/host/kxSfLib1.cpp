@@ -1,11 +1,29 @@
 #include "host/kxSfLib1.h"
 
+#include "curve/kxCurve.h"
 #include "element/kxAtData.h"
+#include "freesurface/kxSfCompo.h"
+#include "freesurface/kxSfGreg3.h"
+#include "freesurface/kxSfNurbs.h"
 #include "surface/kxSfPlane.h"
 #include "surface/kxSurface.h"
 #include "tess/kxTrim.h"
 
 // Records and free-form surfaces.
+
+static kxSfData* DecodeData(int kind, kxBool asText, const char* buf, int len, int* used) {
+  switch (kind) {
+    case kxSfIsPlane:
+      return new kxSfPlane(asText, buf, len, used);
+    case kxSfIsGregory:
+      return new kxSfGreg3(asText, buf, len, used);
+    case kxSfIsComposite:
+      return new kxSfCompo(asText, buf, len, used);
+    case kxSfIsNurbs:
+      return new kxSfNurbs(asText, buf, len, used);
+  }
+  kxNoModule();
+}
 
 // "surface", Auto, normal reversed, kind; then the data record of that kind and, when the kind has the
 // revolution bit, the attribute of the exact surface of revolution.
@@ -22,9 +40,8 @@ kxSurface kxSfLib1::Decode(kxBool asText, const char* buf, int len, int* used) {
   kxAssert(!isAuto);  // only the surface of a face can be
   kxSurface surface;
   if (kind != kxSfNone) {
-    if ((kind & ~kxSfData::rvlbit) != kxSfIsPlane) kxNoModule();
     int dataLen = 0;
-    kxPtr<kxSfData> data(new kxSfPlane(asText, in.Rest(), in.Left(), &dataLen));
+    kxPtr<kxSfData> data(DecodeData(kind & ~kxSfData::rvlbit, asText, in.Rest(), in.Left(), &dataLen));
     if (!in.Skip(dataLen)) return kxSurface();
     if (kind & kxSfData::rvlbit) {
       int recordLen = 0;
@@ -37,6 +54,52 @@ kxSurface kxSfLib1::Decode(kxBool asText, const char* buf, int len, int* used) {
   }
   if (isReversed) surface.SetNorm();
   *used = in.Used();
+  return surface;
+}
+
+kxSurface kxSfLib1::Compo(int nu, int nv, const kxArray<kxVector>& points, const kxArray<kxVector>& du,
+                          const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
+                          const kxArray<kxVector>& uMids, const kxArray<kxVector>& vMids, double tol) {
+  return kxSurface(new kxSfCompo(nu, nv, points, du, dv, twists, uMids, vMids, tol));
+}
+
+kxSurface kxSfLib1::Compo(const kxDoubleAry& uKnots, const kxDoubleAry& vKnots,
+                          const kxArray<kxVector>& points, const kxArray<kxVector>& du,
+                          const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
+                          const kxArray<kxVector>& uMids, const kxArray<kxVector>& vMids, double tol) {
+  return kxSurface(new kxSfCompo(uKnots, vKnots, points, du, dv, twists, uMids, vMids, tol));
+}
+
+kxSurface kxSfLib1::Compo(const kxDoubleAry& uKnots, const kxDoubleAry& vKnots,
+                          const kxArray<kxVector>& points, const kxArray<kxVector>& du,
+                          const kxArray<kxVector>& dv, const kxArray<kxVector>& twists, double tol) {
+  return kxSurface(new kxSfCompo(uKnots, vKnots, points, du, dv, twists, tol));
+}
+
+kxSurface kxSfLib1::Revol(const kxCurve& profile, const kxVector& point, const kxVector& axis,
+                          const kxDoubleAry& angles, double tol) {
+  kxCurve forwards(profile);
+  if (forwards.TstDir()) forwards.Reverse();  // its data now runs as the profile does
+  return kxSurface(new kxSfCompo(forwards.CvData(), point, axis, angles, tol));
+}
+
+kxSurface kxSfLib1::Nurbs(const kxBound&) { return kxSurface(); }
+
+kxSurface kxSfLib1::Nurbs(int uDegree, int vDegree, int uCount, int vCount, const double* uKnots,
+                          const double* vKnots, const kxVector* points, double tol) {
+  return kxSurface(new kxSfNurbs(uDegree, vDegree, uCount, vCount, uKnots, vKnots, points, tol));
+}
+
+char* kxSfLib1::CompNurbs(const kxSurface& surface, int* len) {
+  const kxSfData* const data = surface.SfData();
+  return data && data->SfType() == kxSfIsNurbs ? data->Encode(kxFalse, len) : nullptr;
+}
+
+kxSurface kxSfLib1::UncompNurbs(const char* buf, int len) {
+  kxAssert(buf && len > 0);
+  int used;
+  kxSurface surface(new kxSfNurbs(kxFalse, buf, len, &used));
+  kxAssert(used == len);
   return surface;
 }
 

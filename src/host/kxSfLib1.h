@@ -8,6 +8,23 @@ class kxSfLib1 : public kxSfLib0 {
  public:
   // Records and free-form surfaces.
   kxSurface Decode(kxBool asText, const char* buf, int len, int* used) override;
+  using kxSfLib::Compo;
+  kxSurface Compo(int nu, int nv, const kxArray<kxVector>& points, const kxArray<kxVector>& du,
+                  const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
+                  const kxArray<kxVector>& uMids, const kxArray<kxVector>& vMids, double tol) override;
+  kxSurface Compo(const kxDoubleAry& uKnots, const kxDoubleAry& vKnots, const kxArray<kxVector>& points,
+                  const kxArray<kxVector>& du, const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
+                  const kxArray<kxVector>& uMids, const kxArray<kxVector>& vMids, double tol) override;
+  kxSurface Compo(const kxDoubleAry& uKnots, const kxDoubleAry& vKnots, const kxArray<kxVector>& points,
+                  const kxArray<kxVector>& du, const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
+                  double tol) override;
+  kxSurface Revol(const kxCurve& profile, const kxVector& point, const kxVector& axis,
+                  const kxDoubleAry& angles, double tol) override;
+  kxSurface Nurbs(const kxBound& bound) override;  // finds none: the surface is empty
+  kxSurface Nurbs(int uDegree, int vDegree, int uCount, int vCount, const double* uKnots,
+                  const double* vKnots, const kxVector* points, double tol) override;
+  char* CompNurbs(const kxSurface& surface, int* len) override;  // null for another kind
+  kxSurface UncompNurbs(const char* buf, int len) override;      // exactly one record
 
   // Surfaces within boundaries.
 

@@ -1,5 +1,6 @@
 #include "surface/kxSfLib0.h"
 
+#include "freesurface/kxSfGreg3.h"
 #include "surface/kxBound.h"
 #include "surface/kxSfPlane.h"
 #include "surface/kxSurface.h"
@@ -13,6 +14,9 @@ kxSurface kxSfLib0::Plane(double su, double sv, const kxVector& origin, const kx
 kxSurface kxSfLib0::Plane(const kxVector& point, const kxVector& normal) {
   return kxSurface(new kxSfPlane(point, kxVector(normal).Unit(0)));
 }
-kxSurface kxSfLib0::Greg3(const kxVector*, kxBool) { kxNoModule(); }
+kxSurface kxSfLib0::Greg3(const kxVector* points, kxBool bicubic) {
+  kxAssert(points != nullptr);
+  return kxSurface(new kxSfGreg3(points, bicubic));
+}
 kxArray<kxSurface> kxSfLib0::NGreg3(const kxArray<kxBound>&, kxIpType) { kxNoModule(); }
 kxArray<kxSurface> kxSfLib0::NGreg3(const kxBound&, kxIpType, kxBool) { kxNoModule(); }

@@ -1,0 +1,347 @@
+// Non-rational B-spline surfaces. The record, in text with a TAB before it:
+//
+//   sfnurbs = "sfnurbs" uKnots:knots vKnots:knots points:double[3 nu nv]    v running fastest
+//   knots   = n:short degree:short inner:double[n] multiplicities:short[n]
+#include "freesurface/kxSfNurbs.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "foundation/kxBox.h"
+#include "foundation/kxKnot.h"
+#include "foundation/kxStr.h"
+#include "freecurve/kxCvNurbs.h"
+#include "freesurface/kxPatch.h"
+
+namespace {
+
+constexpr double vanishing2 = 1e-12;  // a derivative whose square is smaller counts as none
+constexpr double coarseFactor = 10;   // on the tolerance of the sampling type kxTsTwoGrid
+
+std::optional<QyKnotVector> ReadKnots(kxStrReader& in) {
+  short inner = 0, degree = 0;
+  in.Get(kxStrShort, 1, &inner);
+  kxAssert(inner >= 0);
+  in.Get(kxStrShort, 1, &degree);
+  kxAssert(degree >= 0);
+  if (!in.Fits(inner, kxStrDouble)) return {};
+  kxList<double> knots(inner + 2, 1);
+  kxList<short> mults(inner + 2, static_cast<short>(degree + 1));
+  knots[0] = 0;
+  in.Get(kxStrDouble, inner, &knots[1]);
+  if (!in.Get(kxStrShort, inner, &mults[1])) return {};
+  return QyKnotVector(degree, inner + 2, knots.data(), mults.data());
+}
+
+void WriteKnots(const QyKnotVector& knots, kxStrWriter& out) {
+  const short inner = static_cast<short>(knots.KnotNum() - 2), degree = static_cast<short>(knots.Degree());
+  out.Put(kxStrShort, 1, &inner).Sep(inner ? "\n" : "").Put(kxStrShort, 1, &degree).Sep("\n");
+  out.Put(kxStrDouble, inner, &knots.Knots()[1])
+      .Sep("\n")
+      .Put(kxStrShort, inner, &knots.Mults()[1])
+      .Sep("\n");
+}
+
+QyKnotVector FromSequence(int degree, int count, const double* sequence, double tol) {
+  const std::int64_t size = std::int64_t{count} + degree + 1;
+  return QyKnotVector(degree, count, static_cast<int>(size), sequence, tol);
+}
+
+// A polynomial in x and y with its derivatives up to the given order: Horner's scheme in y over rows in x.
+template <int order>
+inline kxSfJet Horner(const kxVector* coefs, int xDegree, int yDegree, double x, double y) {
+  const kxJet<kxVector> top = kxHorner<order>(coefs + (xDegree + 1) * yDegree, xDegree, x);
+  kxSfJet s = {top.value, top.d1, {}, top.d2, {}, {}};
+  for (int b = yDegree - 1; b >= 0; --b) {
+    const kxJet<kxVector> row = kxHorner<order>(coefs + (xDegree + 1) * b, xDegree, x);
+    if constexpr (order >= 2) {
+      s.dvv = s.dvv * y + 2 * s.dv;
+      s.duv = s.duv * y + s.du;
+      s.duu = s.duu * y + row.d2;
+    }
+    if constexpr (order >= 1) {
+      s.dv = s.dv * y + s.pos;
+      s.du = s.du * y + row.d1;
+    }
+    s.pos = s.pos * y + row.value;
+  }
+  return s;
+}
+
+// Writes what is wanted up to the first derivatives; true when the surface is degenerate there. Otherwise a
+// normal that is wanted in any way goes to unitNormal too.
+inline bool WriteFirst(const kxSfJet& s, const kxSfDrv& out, kxVector* unitNormal) {
+  if (out.pos) *out.pos = s.pos;
+  if (out.du) *out.du = s.du;
+  if (out.dv) *out.dv = s.dv;
+  const double e = s.du.Length2(), g = s.dv.Length2();
+  if (!out.WantsNormal()) return (out.du && e < vanishing2) || (out.dv && g < vanishing2);
+  const kxVector cross = s.du % s.dv;
+  const double area2 = cross.Length2();
+  if (!(e >= vanishing2 && g >= vanishing2 && area2 >= (e + 1 + g) * vanishing2)) return true;
+  *unitNormal = 1 / std::sqrt(area2) * cross;
+  if (out.normal) *out.normal = *unitNormal;
+  return false;
+}
+
+}  // namespace
+
+kxSfNurbs::kxSfNurbs(int uDegree, int vDegree, int uCount, int vCount, const double* uKnots,
+                     const double* vKnots, const kxVector* points, double tol)
+    : kxSfNet(kxSfIsNurbs) {
+  kxAssert(uKnots && vKnots && points);
+  tol = std::max(kxCurEps().Eps0(), tol);
+  QyKnotVector u = FromSequence(uDegree, uCount, uKnots, tol), v = FromSequence(vDegree, vCount, vKnots, tol);
+  Take({points, points + uCount * vCount}, std::move(u), std::move(v), tol);
+}
+
+kxSfNurbs::kxSfNurbs(kxList<kxVector> points, QyKnotVector uKnots, QyKnotVector vKnots, double tol)
+    : kxSfNet(kxSfIsNurbs) {
+  Take(std::move(points), std::move(uKnots), std::move(vKnots), std::max(kxCurEps().Eps0(), tol));
+}
+
+void kxSfNurbs::Take(kxList<kxVector> points, QyKnotVector uKnots, QyKnotVector vKnots, double tol) {
+  kxAssert(std::ssize(points) == uKnots.CtlNum() * vKnots.CtlNum());
+  SetNet(uKnots.CtlNum(), vKnots.CtlNum(), std::move(points));
+  knots_.reserve(2);
+  knots_.push_back(std::move(uKnots));
+  knots_.push_back(std::move(vKnots));
+  for (QyKnotVector& knots : knots_) knots.Reparam(0, 1);
+  tolerance_ = tol;
+  polynoms_.resize(Pieces());
+}
+
+kxSfNurbs::kxSfNurbs(kxBool asText, const char* buf, int len, int* used) : kxSfNet(kxSfIsNurbs) {
+  *used = 0;
+  kxStrReader in(asText, buf, len);
+  in.Tag("sfnurbs");
+  std::optional<QyKnotVector> u = ReadKnots(in), v = ReadKnots(in);
+  if (!u || !v) return;
+  const int count = u->CtlNum() * v->CtlNum();
+  if (!in.Fits(count, kxStrVector)) return;
+  kxList<kxVector> stored(count), points(count);
+  if (!in.Get(kxStrDouble, 3 * count, stored.data())) return;
+  exchange.Apply(stored.data(), v->CtlNum(), u->CtlNum(), points.data());
+  Take(std::move(points), std::move(*u), std::move(*v), kxCurEps().Eps0());
+  *used = in.Used();
+}
+
+char* kxSfNurbs::Encode(kxBool asText, int* len) const {
+  kxList<kxVector> stored(ctlPnts_.size());
+  exchange.Apply(ctlPnts_.data(), count_[0], count_[1], stored.data());
+  kxStrWriter out(asText);
+  out.Sep("\t").Tag("sfnurbs").Sep("\n");
+  for (const QyKnotVector& knots : knots_) WriteKnots(knots, out);
+  return out.Put(kxStrDouble, 3 * static_cast<int>(stored.size()), stored.data()).Sep("\n").Release(len);
+}
+
+int kxSfNurbs::MaxLen(kxBool) const {
+  const std::int64_t len =
+      72 + 48 * (knots_[0].KnotNum() + knots_[1].KnotNum() - 4 + 2 * std::ssize(ctlPnts_));
+  if (len > std::numeric_limits<int>::max()) kxErrOverflow().Throw(__FILE__, __LINE__);
+  return static_cast<int>(len);
+}
+
+kxStat kxSfNurbs::IsValid() const {
+  if (const kxStat stat = kxSfData::IsValid()) return stat;
+  return knots_.empty() || std::ranges::any_of(knots_, &QyKnotVector::HasFullMultKnot) ? kxStatInvalid
+                                                                                       : kxStatOk;
+}
+
+// Evaluation.
+
+// The control points that act on a pair of spans, weighted by the basis polynomials: first each row in u,
+// then the rows in v.
+void kxSfNurbs::UpdateOptimizationData(int i, int j) const {
+  const std::span<const QyPolynom> uBasis = knots_[0].SpanBasis(i + 1), vBasis = knots_[1].SpanBasis(j + 1);
+  const int first = knots_[0].SpanFirstCtl(i + 1) - 1, firstRow = knots_[1].SpanFirstCtl(j + 1) - 1;
+  const int columns = static_cast<int>(uBasis.size()), rows = static_cast<int>(vBasis.size());
+  const kxVector origin = At(first, firstRow);  // the weights sum to 1; far from (0, 0, 0) this saves digits
+  kxList<kxVector> coefs(columns * rows);
+  for (int r = 0; r < rows; ++r) {
+    const kxVector* const row = &At(first, firstRow + r);
+    for (int a = 0; a < columns; ++a) {
+      kxVector sum;
+      for (int c = 0; c < columns; ++c) sum += uBasis[c].Coefs()[a] * (row[c] - origin);
+      for (int b = 0; b < rows; ++b) coefs[a + columns * b] += vBasis[r].Coefs()[b] * sum;
+    }
+  }
+  coefs[0] += origin;
+  polynoms_[i + knots_[0].SpanNum() * j] = std::move(coefs);
+}
+
+// The polynomial of the spans i and j, counted from 0, at the offsets x and y from their start.
+template <int order>
+kxSfJet kxSfNurbs::Evaluate(int i, int j, double x, double y) const {
+  const kxList<kxVector>& coefs = polynoms_[i + knots_[0].SpanNum() * j];
+  if (coefs.empty()) [[unlikely]]
+    UpdateOptimizationData(i, j);
+  return Horner<order>(coefs.data(), knots_[0].Degree(), knots_[1].Degree(), x - Width(0, i) / 2,
+                       y - Width(1, j) / 2);
+}
+
+kxBool kxSfNurbs::PosDrv(double u, double v, kxVector* pos, kxVector* du, kxVector* dv, kxVector* normal,
+                         kxVector* duu, kxVector* duv, kxVector* dvu, kxVector* dvv, kxVector* normalDu,
+                         kxVector* normalDv) const {
+  const kxSfDrv out = {pos, du, dv, normal, duu, duv, dvu, dvv, normalDu, normalDv};
+  int uSpan, vSpan;
+  double x, y;
+  knots_[0].FindSpan(u, x, uSpan);
+  knots_[1].FindSpan(v, y, vSpan);
+  kxVector unitNormal;
+  if (out.WantsSecond()) {
+    const kxSfJet s = Evaluate<2>(uSpan - 1, vSpan - 1, x, y);
+    const bool isDegenerate = WriteFirst(s, out, &unitNormal);
+    kxWriteSecond(s, unitNormal, 1, 1, out);
+    return isDegenerate;
+  }
+  if (du || dv || normal) return WriteFirst(Evaluate<1>(uSpan - 1, vSpan - 1, x, y), out, &unitNormal);
+  if (pos) *pos = Evaluate<0>(uSpan - 1, vSpan - 1, x, y).pos;
+  return kxFalse;
+}
+
+void kxSfNurbs::PiecePosDrv(int i, int j, double s, double t, kxVector* pos, kxVector* ds,
+                            kxVector* dt) const {
+  const double width = Width(0, i), height = Width(1, j);
+  const kxSfJet jet =
+      ds || dt ? Evaluate<1>(i, j, s * width, t * height) : Evaluate<0>(i, j, s * width, t * height);
+  if (pos) *pos = jet.pos;
+  if (ds) *ds = width * jet.du;
+  if (dt) *dt = height * jet.dv;
+}
+
+kxBox kxSfNurbs::PieceBox(int i, int j) const {
+  return BoxOf(knots_[0].SpanFirstCtl(i + 1) - 1, knots_[1].SpanFirstCtl(j + 1) - 1, knots_[0].Degree() + 1,
+               knots_[1].Degree() + 1);
+}
+
+kxBool kxSfNurbs::ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
+                          kxBool inside, double maxDist, kxBool useStart, double uStart,
+                          double vStart) const {
+  return Pieces() == 1 ? ProjPntNoSegment(point, foot, u, v, dist, inside, maxDist, useStart, uStart, vStart)
+                       : ProjPntPieces(point, foot, u, v, dist, inside, maxDist, useStart, uStart, vStart);
+}
+
+void kxSfNurbs::GridPnt(kxTsType type, int n, int* nu, int* nv, kxArray<kxVector>* params,
+                        kxArray<kxVector>* points, kxArray<kxVector>* normals, double tol) const {
+  if (type == kxTsTwoGrid) tol = coarseFactor * std::max(kxCurEps().Tol1(), tol);
+  if (type == kxTsTwo || type == kxTsFour || type == kxTsTwoGrid) type = kxTsFull;
+  kxSfNet::GridPnt(type, n, nu, nv, params, points, normals, tol);
+}
+
+// Queries.
+
+kxBox kxSfNurbs::BndBox(double tol) const { return kxSfNet::BndBox(std::max(kxCurEps().Eps1(), tol)); }
+
+kxBndStat kxSfNurbs::BndStat(kxPrmType side, double tol) const {
+  return kxSfNet::BndStat(side, std::max(kxCurEps().Eps1(), tol));
+}
+
+kxBool kxSfNurbs::IsDegen(kxPrmType side, kxVector* point, double tol) const {
+  return kxSfNet::IsDegen(side, point, std::max(kxCurEps().Eps1(), tol));
+}
+
+kxBool kxSfNurbs::IsPlane(kxVector* point, kxVector* du, kxVector* dv, kxVector* normal, double* uLen,
+                          double* vLen, double tol) const {
+  const double eps = kxCurEps().Eps1();
+  const std::optional<Rectangle> rectangle = FindRectangle(std::max(eps, tol));
+  const auto isOnPlane = [&](const kxVector& p) {
+    return std::abs((p - rectangle->origin) * rectangle->z) <= eps;
+  };
+  return rectangle && std::all_of(ctlPnts_.begin() + 1, ctlPnts_.end() - 1, isOnPlane) &&
+         rectangle->Answer(point, du, dv, normal, uLen, vLen);
+}
+
+kxBool kxSfNurbs::IsRuled(kxCvData** first, kxCvData** second, kxPrmType* along, double) const {
+  if (count_[0] != 2 && count_[1] != 2) return kxFalse;
+  return AnswerRails(count_[1] == 2 ? kxPrmU : kxPrmV, false, first, second, along);
+}
+
+kxBool kxSfNurbs::IsTabul(kxCvData** profile, kxVector* direction, kxPrmType* along, double tol) const {
+  kxPrmType rails;
+  if (!IsRuled(nullptr, nullptr, &rails, tol)) return kxFalse;
+  const auto ruling = [&](int i) { return rails == kxPrmU ? At(i, 1) - At(i, 0) : At(1, i) - At(0, i); };
+  for (int i = 1; i < count_[Index(rails)]; ++i) {
+    if (!ruling(i).IsSame(ruling(0), std::max(kxCurEps().Tol1(), tol))) return kxFalse;
+  }
+  AnswerRails(rails, false, profile, nullptr, along);
+  if (direction) *direction = ruling(0);
+  return kxTrue;
+}
+
+kxBool kxSfNurbs::IsSame(const kxSfData* other, double) const {
+  if (!other) kxErrNoMemory().Throw(__FILE__, __LINE__);
+  if (other->SfType() != kxSfIsNurbs) return kxFalse;
+  const kxSfNurbs& that = *static_cast<const kxSfNurbs*>(other);
+  return knots_[0].IsSame(&that.knots_[0]) && knots_[1].IsSame(&that.knots_[1]) &&
+         HasSamePoints(that, tolerance_);
+}
+
+kxCvData* kxSfNurbs::IsoPrm(kxPrmType type, double value) const {
+  if ((type != kxPrmU && type != kxPrmV) || (value != 0 && value != 1))
+    kxErrInvBasic().Throw(__FILE__, __LINE__);
+  return Get_Boundary(value == 0 ? type : static_cast<kxPrmType>(type + 1), 0);
+}
+
+kxCvNurbs* kxSfNurbs::Get_Boundary(kxPrmType side, double) const {
+  if (side < kxPrmU0 || side > kxPrmV1) return nullptr;
+  const kxPrmType along = side < kxPrmV0 ? kxPrmV : kxPrmU;
+  const int k = side == kxPrmU0 || side == kxPrmV0 ? 0 : CtlNum(kxAcross(along)) - 1;
+  return new kxCvNurbs(Line(along, k), knots_[Index(along)], tolerance_, kxSpModel);
+}
+
+kxKnot kxSfNurbs::Knot(kxPrmType direction, int i) const {
+  const QyKnotVector& knots = knots_[Index(direction)];
+  return i >= 0 && i < knots.KnotNum() ? kxKnot(knots.Knots()[i], knots.Mults()[i]) : kxKnot();
+}
+
+// Only the points that act on the spans are read. They are cut in v, as rows, and the same way in u.
+kxSfData* kxSfNurbs::Segment(int i, int j) const {
+  const QyKnotVector &u = knots_[0], &v = knots_[1];
+  if (i < 0 || i >= u.SpanNum() || j < 0 || j >= v.SpanNum()) return nullptr;
+  const int columns = u.Degree() + 1, rows = v.Degree() + 1, first = u.SpanFirstCtl(i + 1) - 1;
+  kxSpline strip =
+      kxCvNurbs::Cut(v.Knots()[j], v.Knots()[j + 1], columns, v, &At(first, 0), count_[0], tolerance_);
+
+  kxList<kxVector> across((first + columns) * rows);  // each column where the knots expect it
+  exchange.Apply(strip.points.data(), columns, rows, &across[first * rows]);
+  kxSpline piece = kxCvNurbs::Cut(u.Knots()[i], u.Knots()[i + 1], rows, u, across.data(), rows, tolerance_);
+  exchange.Apply(piece.points.data(), rows, columns, strip.points.data());
+  return new kxSfNurbs(std::move(strip.points), std::move(piece.knots), std::move(strip.knots), tolerance_);
+}
+
+int kxSfNurbs::Segment(kxDoubleAry* uKnots, kxDoubleAry* vKnots, kxArray<kxVector>* points,
+                       kxArray<kxVector>* du, kxArray<kxVector>* dv, kxArray<kxVector>* twists) const {
+  const int nu = knots_[0].KnotNum(), nv = knots_[1].KnotNum();
+  if (uKnots) *uKnots = kxDoubleAry(Breaks(0).data(), nu, 0);
+  if (vKnots) *vKnots = kxDoubleAry(Breaks(1).data(), nv, 0);
+  if (!points && !du && !dv && !twists) return Pieces();
+  for (kxArray<kxVector>* list : {points, du, dv, twists}) {
+    if (list) *list = kxArray<kxVector>(nu * nv);
+  }
+  for (int k = 0; k < nu * nv; ++k) {
+    const auto slot = [k](kxArray<kxVector>* list) { return list ? &(*list)[k] : nullptr; };
+    PosDrv(Breaks(0)[k % nu], Breaks(1)[k / nu], slot(points), slot(du), slot(dv), nullptr, nullptr,
+           slot(twists));
+  }
+  return Pieces();
+}
+
+// Changes.
+
+kxSfData& kxSfNurbs::Mirror(const kxVector& point, const kxVector& normal) {
+  return kxSfNet::Mirror(point, normal / normal.Length());
+}
+
+void kxSfNurbs::Turn(const kxNetTurn& turn) {
+  kxList<QyKnotVector> turned = {knots_[turn.Source(0)], knots_[turn.Source(1)]};
+  for (int d : {0, 1}) {
+    if (turn.backwards[d]) turned[d].Reverse();
+  }
+  TurnNet(turn);
+  knots_ = std::move(turned);
+}
+
+void kxSfNurbs::Changed() {
+  for (kxList<kxVector>& coefs : polynoms_) coefs = kxList<kxVector>();
+}
