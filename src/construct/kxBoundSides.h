@@ -1,12 +1,42 @@
-// The corners of a boundary, the runs of sides between them, and the curves across those.
+// The sides of a boundary as cubics, its corners, the runs of sides between them, and the curves across
+// those.
 #pragma once
 
-#include <vector>
-
+#include "foundation/kxList.h"
+#include "freecurve/kxBezier.h"
 #include "surface/kxBound.h"
 
+// Zero for a vector no longer than Eps1.
+inline kxVector kxUnit(kxVector v) { return v.Unit(kxCurEps().Eps1()); }
+
+// The cubic that moves evenly from a to b.
+inline kxBez3 makeCBDCv(const kxVector& a, const kxVector& b) {
+  return {a, (2 * a + b) / 3, (a + 2 * b) / 3, b};
+}
+
+// The cubic with the ends and end tangents of a curve, in the direction of its handle.
+inline kxBez3 kxCubicOf(const kxCurve& curve) {
+  return hermiteBez3(curve.StrPnt(), curve.StrVec(), curve.EndPnt(), curve.EndVec(), 1);
+}
+inline kxBez3 kxReversed(const kxBez3& p) { return {p[3], p[2], p[1], p[0]}; }
+inline kxVector kxStartVec(const kxBez3& p) { return 3 * (p[1] - p[0]); }
+inline kxVector kxEndVec(const kxBez3& p) { return 3 * (p[3] - p[2]); }
+
+// The control points and the knots of a curve in the direction of its handle. A line has those of its cubic.
+kxList<kxVector> kxControlPoints(const kxCurve& curve);
+kxDoubleAry kxBreaks(const kxCurve& curve);
+
+// Splits the composite and B-spline sides into cubic Bezier sides; cross-boundary curves, texture coordinates
+// and colours follow them. With copyAll, Bezier sides become copies without their exact circles. Answers -1
+// for a degree above 3, 0 when there is nothing to convert, else 1: only then is out, which may be null,
+// filled.
+int boundToBez3(const kxBound& in, kxBound* out, int copyAll);
+int boundToBez3(const kxArray<kxBound>& in, kxArray<kxBound>* out, int copyAll);
+
 // The sides that start at a corner, ascending: where the boundary has a kink or stands still.
-std::vector<int> kxCorners(const kxBound& bound);
+kxList<int> findBndCorner(const kxBound& bound);
+// The four joints that come closest to a right angle, ascending; fewer when no more have an angle at all.
+kxList<int> forceBndCorner(const kxBound& bound);
 
 // The sides from one corner to the next; they may wrap round the end of the bound.
 struct kxSideRun {
@@ -15,12 +45,13 @@ struct kxSideRun {
   kxVector ahead;  // from the last corner, the tangent of the side that follows it
 
   int Side(int k, const kxBound& bound) const { return (first + k) % bound.Size(); }
-  kxBound Sides(const kxBound& bound) const;  // with their cross-boundary curves
+  // Parameters from 0 to 1 at which its sides join, as kxBound::PrmSeq.
+  kxDoubleAry PrmSeq(const kxBound& bound, kxBool force) const;
 };
 
-std::vector<kxSideRun> kxSideRuns(const kxBound& bound,
-                                  const std::vector<int>& corners);  // none below two corners
+kxList<kxSideRun> splitBndAtCorner(const kxBound& bound,
+                                   const kxList<int>& corners);  // none below two corners
 
-// Along each run, the direction across the boundary turns evenly from that of the side before it to that of
-// the side after it. A side that has a cross-boundary curve keeps it.
-void kxAddCrossCurves(const kxBound& bound, const std::vector<kxSideRun>& runs, double tol);
+// Adds cross-boundary curves of the given tolerance. Along each run, the direction across the boundary turns
+// evenly from that of the side before it to that of the side after it. A side that has such a curve keeps it.
+void bndWithCBD(const kxBound& bound, const kxList<kxSideRun>& runs, double tol);

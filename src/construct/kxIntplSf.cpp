@@ -15,7 +15,6 @@ namespace {
 constexpr double leastAspect = 0.25;  // the window of a plane is at least this wide for its length
 constexpr kxVector xAxis(1, 0, 0), yAxis(0, 1, 0), zAxis(0, 0, 1);
 
-kxVector Unit(kxVector v) { return v.Unit(kxCurEps().Eps1()); }
 bool IsZero(const kxVector& v) { return v.IsZero(kxCurEps().Eps1()); }
 
 // The two outlines that a plane is laid through. Outer and Holes call visit(start, curve) for their sides,
@@ -103,8 +102,8 @@ kxVector AnyNormal(const kxCurve& curve) {
   for (const double t : {0.5, 1.0 / 3, 2.0 / 3}) {
     if (IsZero(reach - start)) curve.PosDrv(t, &reach, nullptr, nullptr);
   }
-  const kxVector normal = Unit((reach - start) % yAxis);
-  return IsZero(normal) ? Unit((reach - start) % zAxis) : normal;
+  const kxVector normal = kxUnit((reach - start) % yAxis);
+  return IsZero(normal) ? kxUnit((reach - start) % zAxis) : normal;
 }
 
 // The y axis of the plane. Its x axis follows the chord, or else the way to a vertex, or else an axis of
@@ -112,7 +111,7 @@ kxVector AnyNormal(const kxCurve& curve) {
 kxVector CrossAxis(const auto& outline, const kxVector& origin, const kxVector& normal,
                    const kxVector& chord) {
   kxVector y;
-  const auto fails = [&](const kxVector& along) { return IsZero(y = Unit(normal % along)); };
+  const auto fails = [&](const kxVector& along) { return IsZero(y = kxUnit(normal % along)); };
   const auto vertexFails = [&](const kxVector& start, const kxCurve*) { return fails(start - origin); };
   const bool noAxis = fails(chord) && outline.Outer(vertexFails) && fails(xAxis) && fails(yAxis);
   kxAssert(!noAxis);
@@ -191,7 +190,7 @@ kxSurface Interpolate(const kxBound& bound, kxIpType type, bool cross, kxBool fo
   if (n < 4 || (n > 4 && type == kxIpPatch)) return kxSurface();
   kxSfLib* const library = kx_World->SfLib();
   if (n == 4 && HasNurbsSide(bound)) return library->Nurbs(bound);
-  if (cross) kxAddCrossCurves(bound, kxSideRuns(bound, kxCorners(bound)), bound[0].CvTol());
+  if (cross) bndWithCBD(bound, splitBndAtCorner(bound, findBndCorner(bound)), bound[0].CvTol());
 
   kxArray<kxSurface> surfaces;
   try {

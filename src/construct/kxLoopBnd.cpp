@@ -109,10 +109,10 @@ void kxLoopBnd::AddCBDToBnd(kxBound& bound) const {
   const kxSfSet* const set = loop_->LpFc()->FcShl()->ShlSs();
   if (!set || set->SsType() != kxSsAll) return;
 
-  const std::vector<kxSideRun> runs = kxSideRuns(bound, kxCorners(bound));
+  const kxList<kxSideRun> runs = splitBndAtCorner(bound, findBndCorner(bound));
   if (runs.empty()) return;
   for (int i = 0; i < bound.Size(); ++i) kxAssert(!bound.Cross(i).CvData());
-  kxAddCrossCurves(bound, runs, loop_->PrMdl()->MdlTol());
+  bndWithCBD(bound, runs, loop_->PrMdl()->MdlTol());
 }
 
 kxDoubleAry kxEdSeq::PrmSeq() const {

@@ -1,10 +1,12 @@
 #include "host/kxSfLib1.h"
 
+#include "construct/kxMeshFill.h"
 #include "curve/kxCurve.h"
 #include "element/kxAtData.h"
 #include "freesurface/kxSfCompo.h"
 #include "freesurface/kxSfGreg3.h"
 #include "freesurface/kxSfNurbs.h"
+#include "surface/kxBound.h"
 #include "surface/kxSfPlane.h"
 #include "surface/kxSurface.h"
 #include "tess/kxTrim.h"
@@ -104,6 +106,16 @@ kxSurface kxSfLib1::UncompNurbs(const char* buf, int len) {
 }
 
 // Surfaces within boundaries.
+
+kxArray<kxSurface> kxSfLib1::NGreg3(const kxArray<kxBound>& bounds, kxIpType type) {
+  kxAssert(type == kxIpMesh);
+  return NGreg3(Only(bounds), type, kxFalse);
+}
+
+kxArray<kxSurface> kxSfLib1::NGreg3(const kxBound& bound, kxIpType type, kxBool force) {
+  kxAssert(type == kxIpMesh);
+  return Filled(kxFillBound(bound, force));
+}
 
 // Trimmed tessellation.
 

@@ -27,6 +27,8 @@ class kxSfLib1 : public kxSfLib0 {
   kxSurface UncompNurbs(const char* buf, int len) override;      // exactly one record
 
   // Surfaces within boundaries.
+  kxArray<kxSurface> NGreg3(const kxArray<kxBound>& bounds, kxIpType type) override;
+  kxArray<kxSurface> NGreg3(const kxBound& bound, kxIpType type, kxBool force) override;
 
   // Trimmed tessellation (tess/kxTrim.h). The forms for one bound call those for several.
   kxPolygon Polygon(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTriType triType,

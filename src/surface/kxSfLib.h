@@ -27,9 +27,12 @@ class kxSfLib {
   virtual kxSurface Plane(const kxVector& point, const kxVector& normal) = 0;
   virtual kxSurface Greg3(const kxVector* points, kxBool bicubic) = 0;  // 20 points, 16 are read when bicubic
 
-  // Surfaces within boundaries.
+  // Surfaces within boundaries. NGreg3 fills one bound with one surface or raises kxErrNoIntpl; level 0 takes
+  // the type kxIpPatch, level 1 kxIpMesh. IntplSf gives the plane of an outer bound with its holes; when they
+  // are not flat and interpolate is set, it adds cross-boundary curves to the bound and fills it. Without
+  // interpolate, forcePlane takes them as flat. Its surface is empty when there is none.
   virtual kxArray<kxSurface> NGreg3(const kxArray<kxBound>& bounds, kxIpType type) = 0;
-  virtual kxArray<kxSurface> NGreg3(const kxBound& bound, kxIpType type, kxBool flag) = 0;
+  virtual kxArray<kxSurface> NGreg3(const kxBound& bound, kxIpType type, kxBool force) = 0;
   virtual kxSurface IntplSf(const kxArray<kxBound>& bounds, kxIpType type, kxBool interpolate,
                             kxBool forcePlane) = 0;
 

@@ -18,5 +18,13 @@ kxSurface kxSfLib0::Greg3(const kxVector* points, kxBool bicubic) {
   kxAssert(points != nullptr);
   return kxSurface(new kxSfGreg3(points, bicubic));
 }
-kxArray<kxSurface> kxSfLib0::NGreg3(const kxArray<kxBound>&, kxIpType) { kxNoModule(); }
-kxArray<kxSurface> kxSfLib0::NGreg3(const kxBound&, kxIpType, kxBool) { kxNoModule(); }
+
+const kxBound& kxSfLib0::Only(const kxArray<kxBound>& bounds) {
+  if (bounds.Size() != 1) kxErrNoIntpl().Throw(__FILE__, __LINE__);
+  return bounds[0];
+}
+
+kxArray<kxSurface> kxSfLib0::Filled(const kxSurface& surface) {
+  if (!surface.SfData()) kxErrNoIntpl().Throw(__FILE__, __LINE__);
+  return kxArray<kxSurface>(&surface, 1, 1);
+}

@@ -12,7 +12,12 @@ class kxSfLib0 : public kxSfLib {
   kxSurface Plane(const kxVector& point, const kxVector& normal) override;
   kxSurface Greg3(const kxVector* points, kxBool bicubic) override;
   kxArray<kxSurface> NGreg3(const kxArray<kxBound>& bounds, kxIpType type) override;
-  kxArray<kxSurface> NGreg3(const kxBound& bound, kxIpType type, kxBool flag) override;
+  kxArray<kxSurface> NGreg3(const kxBound& bound, kxIpType type, kxBool force) override;
   kxSurface IntplSf(const kxArray<kxBound>& bounds, kxIpType type, kxBool interpolate,
                     kxBool forcePlane) override;
+
+ protected:
+  // One surface fills one bound; anything else raises kxErrNoIntpl.
+  static const kxBound& Only(const kxArray<kxBound>& bounds);
+  static kxArray<kxSurface> Filled(const kxSurface& surface);
 };

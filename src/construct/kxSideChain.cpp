@@ -1,0 +1,111 @@
+// One of the four sides of a surface as a chain of cubics, and the matching of opposite ones.
+#include "construct/kxSideChain.h"
+
+#include <algorithm>
+
+kxSideChain::kxSideChain(const kxBound& bound, const kxSideRun& run, kxBool force)
+    : pieces(run.count), back(kxUnit(run.back)), ahead(kxUnit(run.ahead)) {
+  const kxDoubleAry params = run.PrmSeq(bound, force);
+  knots.assign(params.begin(), params.end());
+  bool isSmooth = true;
+  for (int k = 1; k < run.count && isSmooth; ++k)
+    isSmooth = bound[run.Side(k - 1, bound)].CntStat(bound[run.Side(k, bound)], kxCntPosition);
+  for (int k = 0; k < run.count; ++k) {
+    const int i = run.Side(k, bound);
+    pieces[k].curve = kxCubicOf(bound[i]);
+    if (isSmooth && bound.Cross(i).CvData()) pieces[k].cross = kxCubicOf(bound.Cross(i));
+  }
+}
+
+kxVector kxSideChain::Tangent(int k) const {
+  kxVector sum;
+  if (k > 0) sum += kxEndVec(pieces[k - 1].curve);
+  if (k < Size()) sum += kxStartVec(pieces[k].curve);
+  return sum / (knots[std::min(k + 1, Size())] - knots[std::max(k - 1, 0)]);
+}
+
+void kxSideChain::Reverse() {
+  std::ranges::reverse(pieces);
+  for (Piece& piece : pieces) {
+    piece.curve = kxReversed(piece.curve);
+    if (piece.cross) piece.cross = kxReversed(*piece.cross);
+  }
+  std::ranges::reverse(knots);
+  for (double& t : knots) t = 1 - t;
+  std::swap(back, ahead);
+}
+
+namespace {
+
+// Of two close knots, the one nearer to its end of the interval stays; so 0 and 1 do.
+kxList<double> MergedKnots(const kxList<double>& a, const kxList<double>& b, double tol) {
+  kxList<double> all(a.size() + b.size()), merged;
+  std::ranges::merge(a, b, all.begin());
+  for (const double t : all) {
+    if (merged.empty() || t - merged.back() > tol) {
+      merged.push_back(t);
+    } else if (merged.back() >= 0.5) {
+      merged.back() = t;
+    }
+  }
+  return merged;
+}
+
+// Moves each knot of the chain onto the first of the given ones within tol, and cuts the pieces at the
+// others.
+bool CutAt(kxSideChain& side, const kxList<double>& knots, double tol) {
+  kxList<kxSideChain::Piece> cut;
+  cut.reserve(knots.size() - 1);
+  for (int k = 0; k < side.Size(); ++k) {
+    const auto from = knots.begin() + cut.size();
+    const auto to =
+        std::find_if(from, knots.end(), [&](double t) { return std::abs(t - side.knots[k + 1]) <= tol; });
+    if (to == from || to == knots.end()) return false;
+
+    const auto& [curve, cross] = side.pieces[k];
+    for (auto t = from; t != to; ++t) {
+      const double t0 = (t[0] - *from) / (*to - *from), t1 = (t[1] - *from) / (*to - *from);
+      cut.push_back({pieceBez3(curve.data(), t0, t1), std::nullopt});
+      if (cross) cut.back().cross = pieceBez3(cross->data(), t0, t1);
+    }
+  }
+  side.pieces = std::move(cut);
+  side.knots = knots;
+  return side.pieces.size() + 1 == knots.size();
+}
+
+}  // namespace
+
+bool mergeSidePrm(kxSideChain& a, kxSideChain& b, double tol) {
+  if (a.Size() == 1 ||
+      b.Size() == 1) {  // nothing to merge: the single piece is cut where the other has knots
+    const kxList<double> knots = a.Size() == 1 ? b.knots : a.knots;
+    return CutAt(a, knots, 0) && CutAt(b, knots, 0);
+  }
+  const kxList<double> knots = MergedKnots(a.knots, b.knots, tol);
+  return CutAt(a, knots, tol) && CutAt(b, knots, tol);
+}
+
+void adjSideBez3(kxSideChain& side) {
+  auto& pieces = side.pieces;
+  for (int first = 0, end = 0; first < side.Size(); first = end + 1) {
+    for (end = first; end < side.Size() && !pieces[end].cross;) ++end;
+    if (end == first) continue;
+    const kxVector a = first > 0 ? pieces[first - 1].cross->back() : side.back;
+    const kxVector b = end < side.Size() ? pieces[end].cross->front() : side.ahead;
+    const auto at = [&](int k) {
+      return kxLerp(a, b, (side.knots[k] - side.knots[first]) / (side.knots[end] - side.knots[first]));
+    };
+    for (int k = first; k < end; ++k) pieces[k].cross = makeCBDCv(at(k), at(k + 1));
+  }
+}
+
+kxCurve sideCompoCv(const kxSideChain& side) {
+  const int count = side.Size() + 1;
+  const kxArray<kxVector> points(count), tangents(count);
+  for (int k = 0; k < count; ++k) {
+    points[k] = side.Point(k);
+    tangents[k] = side.Tangent(k);
+  }
+  return kxCurve().Compo(kxDoubleAry(side.knots.data(), count, 0), points, tangents, 0.0, 0.0);
+}
