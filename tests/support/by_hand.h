@@ -3,10 +3,10 @@
 
 #include <vector>
 
+#include "access.h"
 #include "curve/kxCurve.h"
 #include "curve/kxCvSeq.h"
 #include "curve/kxPoint.h"
-#include "support/access.h"
 #include "surface/kxSfSet.h"
 #include "surface/kxSurface.h"
 
