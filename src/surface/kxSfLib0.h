@@ -3,7 +3,7 @@
 
 #include "surface/kxSfLib.h"
 
-// Planes only; it can't read records.
+// Planes and single patches, also within boundaries (construct/); it can't read records.
 class kxSfLib0 : public kxSfLib {
  public:
   kxSurface Decode(kxBool asText, const char* buf, int len, int* used) override;

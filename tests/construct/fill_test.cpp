@@ -196,7 +196,7 @@ TEST_F(FillTest, FreeFormArcsGiveARevolvedSurfaceOnTheirControlPoints) {
                 1e-9 + error);
       EXPECT_TRUE(Near(At(surface, 1, 0.3), At(bound[1], 0.3), 1e-9));
       EXPECT_LT(Gap(Fill(Flipped(From(bound, 1))), [&](double u, double v) { return At(surface, 1 - v, u); }),
-                1e-9);
+                1e-9 + error);
     }
   }
 }

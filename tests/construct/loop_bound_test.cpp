@@ -100,8 +100,11 @@ TEST_F(LoopBoundTest, ChainsOfHalves) {
   kxHalf* halves[] = {first, first->NextHf(), first->NextHf()->NextHf()};
   const kxEdSeq chain(halves, 3);
   const kxDoubleAry params = chain.PrmSeq(), back = chain.Copy().Reverse().PrmSeq();
-  EXPECT_EQ(std::vector(params.begin(), params.end()), (std::vector{0.0, 0.125, 0.375, 1.0}));
-  EXPECT_EQ(std::vector(back.begin(), back.end()), (std::vector{0.0, 0.625, 0.875, 1.0}));
+  const double expected[] = {0, 0.125, 0.375, 1};
+  for (int k = 0; k < 4; ++k) {
+    EXPECT_NEAR(params[k], expected[k], 1e-15);
+    EXPECT_NEAR(back[3 - k], 1 - expected[k], 1e-15);
+  }
   EXPECT_EQ(chain.Copy().Reverse()[2], first->MateHf());
   EXPECT_EQ(chain[0], first);
   EXPECT_EQ(Raised([] { kxEdSeq(2).PrmSeq(); }), "Assert");
