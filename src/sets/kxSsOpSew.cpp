@@ -160,7 +160,7 @@ kxArray<kxShell*> kxSsOp0::GlueSfShl(const kxArray<kxShell*>& shells, double tol
   for (const kxEdge* edge : rim) {
     Side side = {edge->EdCv()->CvData(), edge->EdCv()->TstDir() != 0};
     if (!side.data) continue;
-    if (sides) side = sides->at(edge->ElID());
+    if (sides && sides->contains(edge->ElID())) side = sides->at(edge->ElID());
     partners.Add(OpenHalf(edge), side.data, side.isReversed);
   }
   if (isCrowded) *isCrowded = partners.IsCrowded();

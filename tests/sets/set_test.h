@@ -1,0 +1,71 @@
+// A model with history for the set operations, and what all of them must keep.
+#pragma once
+
+#include <array>
+
+#include "euler/kxEuler.h"
+#include "history/kxHstOp.h"
+#include "support/dump.h"
+#include "support/maths.h"
+#include "support/raised.h"
+#include "support/sheets.h"
+#include "support/world.h"
+
+class SetTest : public WorldTest {
+ protected:
+  using WorldTest::WorldTest;
+
+  // Runs a change as one step, which must leave a valid model that undo and redo restore exactly.
+  template <class Change>
+  void Step(Change change) {
+    kxHstOp* const history = kx_World->HstOp();
+    const std::string before = Dump(model);
+    history->LcOpen(model, kxFalse, 0);
+    change();
+    history->LcClose(model, nullptr);
+    ASSERT_EQ(model->IsValid(), kxStatOk);
+    const std::string after = Dump(model);
+    if (after == before) return;
+    history->LcUndo(model);
+    ASSERT_EQ(Dump(model), before);
+    history->LcRedo(model);
+    ASSERT_EQ(Dump(model), after);
+  }
+
+  // The error of a change, which must have left the model as it was.
+  template <class Change>
+  std::string Refusal(Change change) {
+    const std::string before = Dump(model);
+    kx_World->HstOp()->LcOpen(model, kxTrue, 0);
+    const std::string error = Raised(change);
+    EXPECT_EQ(Dump(model), before);
+    kx_World->HstOp()->LcCancel(model);
+    return error;
+  }
+
+  void StartAnew(double tol = 0) {
+    kx_World->MdlOp()->DelMdl(std::exchange(model, NewModel(kxMdlHistory)), nullptr);
+    if (tol > 0) kx_World->Euler()->ChgTol(model, tol);
+  }
+
+  // Shells, faces with a surface, edges and vertices.
+  using Counts = std::array<int, 4>;
+  Counts Count() const {
+    Counts counts = {};
+    for (const kxShell* shell = model->TopShl(); shell; shell = shell->NextShl()) {
+      ++counts[0];
+      kxRing::ForEach(shell->TopFc(), [&](const kxFace* face) { counts[1] += face->FcSf() != nullptr; });
+      counts[2] += kxRing::Count(shell->TopEd());
+      counts[3] += kxRing::Count(shell->TopVx());
+    }
+    return counts;
+  }
+
+  kxModel* model = NewModel(kxMdlHistory);
+};
+
+// A vector of any direction, no longer than the size.
+inline kxVector Jitter(std::mt19937& random, double size) {
+  std::uniform_real_distribution<double> part(-size / std::sqrt(3.0), size / std::sqrt(3.0));
+  return {part(random), part(random), part(random)};
+}
