@@ -36,11 +36,12 @@ void FacePlane(benchmark::State& state) {
   ByHand::Delete(model);
 }
 
-// For each cell of a dome with that many pieces a side, from a bound without cross-boundary curves.
+// For each cell of a dome with that many pieces a side.
 void FillDome(benchmark::State& state) {
   const World world;
   const int n = state.range(0);
   const kxBound rim = test::Rim(test::Dome, n, n);
+  kx_World->SfLib()->IntplSf(test::BoundsOf({rim}), kxIpMesh, kxTrue, kxFalse);  // adds the cross curves
   kxSurface surface;
   for (auto _ : state) surface = kx_World->SfLib()->NGreg3(rim, kxIpMesh, kxFalse)[0];
   kxVector top;
