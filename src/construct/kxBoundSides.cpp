@@ -16,9 +16,8 @@ kxList<kxVector> kxControlPoints(const kxCurve& curve) {
 }
 
 kxDoubleAry kxBreaks(const kxCurve& curve) {
-  constexpr double ends[] = {0, 1};
   kxDoubleAry knots;
-  if (!curve.Segment(&knots, nullptr, nullptr)) return kxDoubleAry(ends, 2, 0);
+  if (!curve.Segment(&knots, nullptr, nullptr)) return kxOneSpan();
   if (!curve.TstDir()) return knots;
   knots = knots.Copy().Reverse();
   for (double& t : knots) t = 1 - t;
@@ -154,6 +153,7 @@ kxList<int> forceBndCorner(const kxBound& bound) {
 }
 
 kxDoubleAry kxSideRun::PrmSeq(const kxBound& bound, kxBool force) const {
+  if (count == 1) return kxOneSpan();
   const kxBound sides(count, kxExtNone);
   for (int k = 0; k < count; ++k) sides[k] = bound[Side(k, bound)];
   return sides.PrmSeq(force);

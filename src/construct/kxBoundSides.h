@@ -22,6 +22,12 @@ inline kxBez3 kxReversed(const kxBez3& p) { return {p[3], p[2], p[1], p[0]}; }
 inline kxVector kxStartVec(const kxBez3& p) { return 3 * (p[1] - p[0]); }
 inline kxVector kxEndVec(const kxBez3& p) { return 3 * (p[3] - p[2]); }
 
+// The knots 0 and 1.
+inline kxDoubleAry kxOneSpan() {
+  constexpr double ends[] = {0, 1};
+  return kxDoubleAry(ends, 2, 0);
+}
+
 // The control points and the knots of a curve in the direction of its handle. A line has those of its cubic.
 kxList<kxVector> kxControlPoints(const kxCurve& curve);
 kxDoubleAry kxBreaks(const kxCurve& curve);

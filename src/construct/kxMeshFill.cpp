@@ -1,8 +1,6 @@
 // The filling of a boundary of any number of sides with one surface: which kind it gets, and the ruled ones.
 #include "construct/kxMeshFill.h"
 
-#include <algorithm>
-
 #include "construct/kxCurveNet.h"
 #include "construct/kxGregFill.h"
 #include "construct/kxRevolFit.h"
@@ -101,7 +99,6 @@ kxSurface FillFour(const kxBound& four) {
 
 // Straight along v, from each point of one chain to that of the other.
 kxSurface makeRuledSurface(const kxSideChain& from, const kxSideChain& to) {
-  constexpr double ends[] = {0, 1};
   const int n = from.Size() + 1;
   const kxArray<kxVector> points(2 * n), du(2 * n), dv(2 * n), twists(2 * n);
   for (int k = 0; k < n; ++k) {
@@ -112,8 +109,7 @@ kxSurface makeRuledSurface(const kxSideChain& from, const kxSideChain& to) {
     dv[k] = dv[n + k] = points[n + k] - points[k];
     twists[k] = twists[n + k] = du[n + k] - du[k];
   }
-  return kxSurface().Compo(kxDoubleAry(from.knots.data(), n, 0), kxDoubleAry(ends, 2, 0), points, du, dv,
-                           twists, 0.0);
+  return kxSurface().Compo(kxDoubleAry(from.knots.data(), n, 0), kxOneSpan(), points, du, dv, twists, 0.0);
 }
 
 // The four sides of a boundary, counted round it. Opposite ones run the same way and have the same knots.

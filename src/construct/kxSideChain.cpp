@@ -62,6 +62,10 @@ bool CutAt(kxSideChain& side, const kxList<double>& knots, double tol) {
         std::find_if(from, knots.end(), [&](double t) { return std::abs(t - side.knots[k + 1]) <= tol; });
     if (to == from || to == knots.end()) return false;
 
+    if (to == from + 1) {
+      cut.push_back(side.pieces[k]);
+      continue;
+    }
     const auto& [curve, cross] = side.pieces[k];
     for (auto t = from; t != to; ++t) {
       const double t0 = (t[0] - *from) / (*to - *from), t1 = (t[1] - *from) / (*to - *from);
