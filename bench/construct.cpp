@@ -4,24 +4,13 @@
 #include "../tests/support/bounds.h"
 #include "../tests/support/by_hand.h"
 #include "curve/kxCross.h"
-#include "element/kxWorld.h"
-#include "host/kxGeom1.h"
+#include "memory.h"
 #include "surface/kxSfLib.h"
+#include "world.h"
 
 namespace {
 
 using ByHand = kxTestAccess::ByHand;
-
-struct World {
-  World() {
-    kxWorld::NewWld(nullptr);
-    kx_World->InitWld(new kxGeom1, new kxTopo1);
-  }
-  ~World() {
-    kx_World->TermWld();
-    kxWorld::DelWld();
-  }
-};
 
 // For each side of a regular polygon.
 void FacePlane(benchmark::State& state) {
@@ -39,6 +28,7 @@ void FacePlane(benchmark::State& state) {
 // For each cell of a dome with that many pieces a side.
 void FillDome(benchmark::State& state) {
   const World world;
+  WarmMemory(std::size_t{1} << 26);
   const int n = state.range(0);
   const kxBound rim = test::Rim(test::Dome, n, n);
   kx_World->SfLib()->IntplSf(test::BoundsOf({rim}), kxIpMesh, kxTrue, kxFalse);  // adds the cross curves

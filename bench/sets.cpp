@@ -7,24 +7,13 @@
 #include "../tests/support/composites.h"
 #include "euler/kxGrpOp.h"
 #include "history/kxHstOp.h"
-#include "host/kxGeom1.h"
+#include "world.h"
 
 namespace {
 
 using namespace test;
 
 constexpr double tolerance = 1e-3;
-
-struct World {
-  World() {
-    kxWorld::NewWld(nullptr);
-    kx_World->InitWld(new kxGeom1, new kxTopo1);
-  }
-  ~World() {
-    kx_World->TermWld();
-    kxWorld::DelWld();
-  }
-};
 
 // A current model with an open step.
 struct Model {

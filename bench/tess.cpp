@@ -9,23 +9,12 @@
 #include "../tests/support/trimmed.h"
 #include "euler/kxEuler.h"
 #include "euler/kxGrpOp.h"
-#include "host/kxGeom1.h"
 #include "surface/kxSfSet.h"
+#include "world.h"
 
 namespace {
 
 using namespace test;
-
-struct World {
-  World() {
-    kxWorld::NewWld(nullptr);
-    kx_World->InitWld(new kxGeom1, new kxTopo1);
-  }
-  ~World() {
-    kx_World->TermWld();
-    kxWorld::DelWld();
-  }
-};
 
 struct Case {
   TrimmedFace face;

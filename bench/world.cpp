@@ -7,25 +7,13 @@
 
 #include "basic/kxBasic.h"
 #include "curve/kxPoint.h"
-#include "element/kxWorld.h"
 #include "euler/kxGrpOp.h"
-#include "host/kxGeom1.h"
 #include "memory.h"
 #include "surface/kxSfSet.h"
 #include "torus.h"
+#include "world.h"
 
 namespace {
-
-struct World {
-  World() {
-    kxWorld::NewWld(nullptr);
-    kx_World->InitWld(new kxGeom1, new kxTopo1);
-  }
-  ~World() {
-    kx_World->TermWld();
-    kxWorld::DelWld();
-  }
-};
 
 void StartAndStop(benchmark::State& state) {
   std::size_t bytes = 0;

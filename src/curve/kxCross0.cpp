@@ -138,7 +138,7 @@ bool IsNear(const kxCvData& side, const kxVector& q, double tol) {
   if (side.CvType() != kxCvIsLine) return side.BndBox(tol).IntPnt(q);
   const kxCvLine& line = static_cast<const kxCvLine&>(side);
   const kxVector s = line.StrPnt() - q, e = line.EndPnt() - q;
-  const auto spans = [tol](double a, double b) { return (std::min(a, b) <= tol) & (std::max(a, b) >= -tol); };
+  const auto spans = [tol](double a, double b) { return std::min(a, b) <= tol && std::max(a, b) >= -tol; };
   return spans(s.X(), e.X()) && spans(s.Y(), e.Y()) && spans(s.Z(), e.Z());
 }
 
