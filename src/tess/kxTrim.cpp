@@ -39,12 +39,12 @@ class Job {
     if (!IsPolygon(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
 
     const int sense = SenseOf(outlines[0], kxCurEps().Eps1());
-    Shell shell(outlines, sense < 0);
-    StripPlan plan = mayStrip ? getStripMode(shell, grid) : StripPlan();
-    if (SuitsFan(outlines, shell)) {
-      grid = MiddleGrid(surface_);
-      plan.mode = StripMode::Centre;
-    }
+    const bool suitsFan = SuitsFan(outlines, sense);
+    if (suitsFan) grid = MiddleGrid(surface_);
+    Shell shell(outlines, sense < 0, grid.InnerPoints());
+    const StripPlan plan = suitsFan   ? StripPlan{StripMode::Centre}
+                           : mayStrip ? getStripMode(shell, grid)
+                                      : StripPlan();
 
     genInnerTriangle(shell, outlines, grid,
                      sampling.TakesEveryPiece() ? ShorterDiagonal(surface_) : Diagonal::Rising);
@@ -77,9 +77,9 @@ class Job {
   }
 
   // A flat face that is round, more or less, gets a point in its middle.
-  bool SuitsFan(const Outlines& outlines, const Shell& shell) const {
+  bool SuitsFan(const Outlines& outlines, int sense) const {
     return (triType_ & kxTriFan) && IsFlat() && bounds_.Size() == 1 && bounds_[0].Size() <= fewSides &&
-           outlines[0].size() >= manyCorners && IsStarShaped(outlines[0], shell.Sense());
+           outlines[0].size() >= manyCorners && IsStarShaped(outlines[0], sense);
   }
 
   const kxArray<kxBound>& bounds_;

@@ -176,7 +176,7 @@ void genInnerTriangle(Shell& shell, const Outlines& outlines, const Grid& grid, 
     vertex.column = grid.u.CellOf(vertex.uv.u);
     vertex.row = grid.v.CellOf(vertex.uv.v);
   }
-  if (grid.u.Count() < 3 || grid.v.Count() < 3) return;  // no inner points
+  if (!grid.InnerPoints()) return;
 
   const bool clockwise = shell.Sense() < 0;
   if (clockwise) shell.NegShl();

@@ -25,7 +25,8 @@ struct Grid {
 
   int Index(int column, int row) const { return row * u.Count() + column; }
   Uv At(int column, int row) const { return {u.at[column], v.at[row]}; }
-  // The box of the points that are not on the border; where a direction has none, its middle.
+  // The points that are not on the border, and their box; where a direction has none, its middle.
+  int InnerPoints() const { return (u.Count() - 2) * (v.Count() - 2); }
   Box InnerBox() const;
 };
 

@@ -1,13 +1,21 @@
 // The flat shell and its operators. They change links only: where an edge may go is for kxTrimEdge.
 #include "tess/kxTrimShell.h"
 
-#include <functional>
 #include <utility>
 
 #include "foundation/kxEps.h"
 
 namespace kxTrim {
 namespace {
+
+// The most that a shell can have for each of its vertices, by Euler's formula.
+constexpr std::size_t halvesEach = 6, loopsEach = 3, facesEach = 2;
+
+std::size_t CornerCount(const Outlines& outlines) {
+  std::size_t count = 0;
+  for (const Outline& outline : outlines) count += outline.size();
+  return count;
+}
 
 template <class T>
 void Chain(T* first, T* second) {
@@ -51,7 +59,16 @@ Box getLoopBndBox(const Loop* loop) {
   return box;
 }
 
-Shell::Shell(const Outlines& outlines, bool clockwise) : eps_(kxCurEps().Eps1()), sense_(clockwise ? -1 : 1) {
+Shell::Shell(const Outlines& outlines, bool clockwise, int gridPoints)
+    : eps_(kxCurEps().Eps1()),
+      sense_(clockwise ? -1 : 1),
+      maxVertices_(CornerCount(outlines) + gridPoints),
+      block_(maxVertices_ * (sizeof(Vertex) + halvesEach * sizeof(Half) + loopsEach * sizeof(Loop) +
+                             facesEach * sizeof(Face))),
+      vertices_(block_, maxVertices_),
+      halves_(block_, halvesEach * maxVertices_),
+      loops_(block_, loopsEach * maxVertices_),
+      faces_(block_, facesEach * maxVertices_) {
   kxAssert(!outlines.empty() && IsPolygon(outlines[0]));
   border_.face = &outside_;
   for (const Outline& outline : outlines) {
@@ -62,7 +79,7 @@ Shell::Shell(const Outlines& outlines, bool clockwise) : eps_(kxCurEps().Eps1())
 void Shell::AddOutline(const Outline& outline) {
   Half *first = nullptr, *last = nullptr;
   for (const Corner& corner : outline) {
-    Vertex* const vertex = &vertices_.emplace_back(Vertex{.uv = corner.uv, .corner = &corner, .edges = 2});
+    Vertex* const vertex = vertices_.Add({.uv = corner.uv, .corner = &corner, .edges = 2});
     Half* const half = vertex->half = NewHalf(vertex);
     if (last) Chain(last, half);
     if (!first) first = half;
@@ -76,27 +93,23 @@ void Shell::AddOutline(const Outline& outline) {
     half->mate->loop = &border_;
   }
 
-  if (faces_.empty()) {
+  if (!faces_.Count()) {
     NewFace(last);
   } else {
-    Enter(NewLoop(last), &faces_[0], faces_[0].top);
+    Enter(NewLoop(last), Region(), Region()->top);
   }
 }
 
-Half* Shell::NewHalf(Vertex* vertex) {
-  Half* const half = &halves_.emplace_back();
-  half->vertex = vertex;
-  return half;
-}
+Half* Shell::NewHalf(Vertex* vertex) { return halves_.Add({.vertex = vertex}); }
 
 Loop* Shell::NewLoop(Half* first) {
-  Loop* const loop = &loops_.emplace_back(Loop{.first = first, .serial = static_cast<int>(loops_.size())});
+  Loop* const loop = loops_.Add({.first = first, .serial = loops_.Count()});
   loop->sides = Adopt(first, loop);
   return loop;
 }
 
 Face* Shell::NewFace(Half* first) {
-  Face* const face = &faces_.emplace_back(Face{.outer = NewLoop(first), .serial = FaceCount()});
+  Face* const face = faces_.Add({.outer = NewLoop(first), .serial = FaceCount()});
   Enter(face->outer, face, nullptr);
   return face;
 }
@@ -110,21 +123,21 @@ void Shell::Pair(Half* half, Half* mate, EdgeKind kind) const {
 }
 
 kxList<Face*> Shell::Faces() {
+  const std::span<Face> all = faces_.All();
   kxList<Face*> faces;
-  faces.reserve(faces_.size());
-  if (faces_.back().HasArea()) faces.push_back(&faces_.back());
-  for (auto face = faces_.begin(); face + 1 != faces_.end(); ++face) {
-    if (face->HasArea()) faces.push_back(&*face);
+  faces.reserve(all.size());
+  if (all.back().HasArea()) faces.push_back(&all.back());
+  for (Face& face : all.first(all.size() - 1)) {
+    if (face.HasArea()) faces.push_back(&face);
   }
   return faces;
 }
 
 Vertex* Shell::AddGridVertex(Uv uv, int column, int row) {
-  Vertex* const vertex = &vertices_.emplace_back(Vertex{.uv = uv, .column = column, .row = row});
+  Vertex* const vertex = vertices_.Add({.uv = uv, .column = column, .row = row});
   Half* const lone = vertex->half = NewHalf(vertex);
   Chain(lone, lone);
-  Face* const region = &faces_[0];
-  Enter(NewLoop(lone), region, region->outer->prev);
+  Enter(NewLoop(lone), Region(), Region()->outer->prev);
   lone->loop->sides = 0;
   return vertex;
 }
@@ -199,12 +212,12 @@ void Shell::RingMv(Loop* loop, Face* face) {
 // Each half stays beside its face and starts at its other end.
 void Shell::NegShl() {
   sense_ = -sense_;
-  for (Half& half : halves_) {
+  for (Half& half : halves_.All()) {
     std::swap(half.next, half.prev);
     half.direction = -half.direction;
-    if (half.mate && std::less()(&half, half.mate)) std::swap(half.vertex, half.mate->vertex);
+    if (half.mate && &half < half.mate) std::swap(half.vertex, half.mate->vertex);
   }
-  for (Vertex& vertex : vertices_) {
+  for (Vertex& vertex : vertices_.All()) {
     if (vertex.edges) vertex.half = vertex.half->mate;
   }
 }

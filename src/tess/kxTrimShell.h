@@ -5,9 +5,8 @@
 // it does without model, history, handles and checks.
 #pragma once
 
-#include <deque>
-
 #include "tess/kxTrimLoop.h"
+#include "tess/kxTrimStore.h"
 
 namespace kxTrim {
 
@@ -39,7 +38,7 @@ struct Half {
   Vertex* vertex = nullptr;  // where it starts
   Half *next = nullptr, *prev = nullptr, *mate = nullptr;
   Loop* loop = nullptr;
-  Uv direction;  // of unit length, or zero
+  Uv direction = {};  // of unit length, or zero
   EdgeKind kind = EdgeKind::Grid;
 
   Vertex* End() const { return next->vertex; }
@@ -96,20 +95,15 @@ Box getLoopBndBox(const Loop* loop);
 
 class Shell {
  public:
-  template <class T>
-  using Store = std::deque<T, kxAllocator<T>>;  // its elements stay where they are
-
   // One face within the first outline, with a hole for each other one that is a polygon. The outlines must
-  // outlive the shell.
-  Shell(const Outlines& outlines, bool clockwise);
-  Shell(const Shell&) = delete;
-  Shell& operator=(const Shell&) = delete;
+  // outlive the shell. It has room for so many points of a grid.
+  Shell(const Outlines& outlines, bool clockwise, int gridPoints);
 
   // The corners of the outlines in their order, then the points of the grid.
-  Store<Vertex>& Vertices() { return vertices_; }
+  std::span<Vertex> Vertices() { return vertices_.All(); }
   // Those that have an area, in ring order: the newest, then the others from the oldest on.
   kxList<Face*> Faces();
-  int FaceCount() const { return static_cast<int>(faces_.size()); }  // above every serial
+  int FaceCount() const { return faces_.Count(); }  // above every serial
 
   double Sense() const { return sense_; }  // 1 when outer loops run counter-clockwise, else -1
   double Eps() const { return eps_; }      // points closer than this are one
@@ -132,6 +126,7 @@ class Shell {
   void NegShl();
 
  private:
+  Face* Region() { return &faces_.All()[0]; }  // the face within the outer boundary
   void AddOutline(const Outline& outline);
   Face* NewFace(Half* first);
   Loop* NewLoop(Half* first);
@@ -141,6 +136,8 @@ class Shell {
 
   const double eps_;
   double sense_;
+  const std::size_t maxVertices_;
+  Block block_;
   Store<Vertex> vertices_;
   Store<Half> halves_;
   Store<Loop> loops_;
