@@ -11,6 +11,8 @@ namespace {
 
 kxAtData* const deleted = reinterpret_cast<kxAtData*>(~std::uintptr_t{0});
 
+constexpr unsigned largeTable = 1024;  // slots: beyond so many, names are scattered
+
 }  // namespace
 
 // A name that is looked for. Its first eight characters, filled up with zeros, are compared as one word.
@@ -28,11 +30,19 @@ class kxAtHash::Key {
     return *a == *b;
   }
 
+  // Names that count up have neighbouring numbers; in a large table they would form one long run.
   unsigned Home(unsigned size) const {
+    constexpr std::uint64_t goldenRatio = 0x9E3779B97F4A7C15;
+    const std::uint64_t number = Number(size);
+    return static_cast<unsigned>((size > largeTable ? number * goldenRatio >> 32 : number) % size);
+  }
+
+ private:
+  std::uint64_t Number(unsigned size) const {
     if (!kxAtData::IsUser(name_)) {
       const auto first = static_cast<std::uint32_t>(start_);
       const auto second = static_cast<std::uint32_t>(start_ >> 32);
-      return (((first % size) << 16) + second) % size;
+      return ((first % size) << 16) + second;
     }
     // The name as one number to the base 256, reduced whenever it gets too long.
     std::uint64_t number = 0;
@@ -40,10 +50,9 @@ class kxAtHash::Key {
       if (number >> 56) number %= size;
       number = number << 8 | static_cast<unsigned char>(*c);
     }
-    return static_cast<unsigned>(number % size);
+    return number;
   }
 
- private:
   static std::uint64_t Start(const char* name) {
     kxAssert(name != nullptr);
     int length = 0;

@@ -1,11 +1,13 @@
 // The fields of the binary model file, and its streams on disk and in memory.
 #include "file/kxPrwFile.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cfloat>
 #include <climits>
 #include <cmath>
-#include <limits>
+#include <span>
 
 #include "file/kxNewFile.h"
 #include "foundation/kxEps.h"
@@ -13,7 +15,8 @@
 
 namespace {
 
-constexpr std::size_t chunkSize = 65536;        // bytes that are asked of a file at a time
+constexpr std::size_t chunkSize = 65536;        // bytes that are asked at a time of a stream of unknown size
+constexpr off_t largestChunk = 16 << 20;        // a file up to this size is taken in one piece
 constexpr std::uint32_t firstBlockSize = 4096;  // of the memory that is written to
 
 const bool dumpIsSet = NIMGetEnv("NIMPGXr4zumDump") != nullptr;
@@ -55,6 +58,19 @@ void Encode(char*& bytes, int width, const kxVector& vector) {
 int AsSize(std::uint64_t count) {
   if (count > INT_MAX) kxErrNoMemory().Throw(__FILE__, __LINE__);
   return static_cast<int>(count);
+}
+
+template <class Index>
+constexpr Index endMark = static_cast<Index>(-2);
+
+template <class Index>
+void Append(kxIntAry& list, const char* bytes, std::size_t count) {
+  const int start = list.Resize(AsSize(list.Size() + count));
+  for (int& index : std::span(list.Data() + start, count)) {
+    const Index stored = Load<Index>(bytes);
+    index = stored == static_cast<Index>(-1) ? -1 : static_cast<int>(stored);
+    kxAssert(index >= -1);
+  }
 }
 
 }  // namespace
@@ -122,17 +138,21 @@ kxBool kxPrwFile::ReadCrd(int* index) {
 
 kxBool kxPrwFile::WriteCrd(int index) { return Put(&index, IndexWidth()); }
 
+// A list mostly ends within the window; one that doesn't is collected first.
 template <class Index>
 bool kxPrwFile::GetList(kxIntAry& list) {
-  constexpr Index allOnes = std::numeric_limits<Index>::max(), endMark = allOnes - 1;
-  indices_.clear();
-  Index index = 0;
-  while (Get(&index) && index != endMark) {
-    kxAssert(index == allOnes || static_cast<int>(index) >= 0);
-    indices_.push_back(index == allOnes ? -1 : static_cast<int>(index));
+  constexpr std::size_t width = sizeof(Index);
+  std::size_t count = 0;
+  for (const char* next = window_.next; (count + 1) * width <= window_.size; ++count) {
+    if (Load<Index>(next) != endMark<Index>) continue;
+    Append<Index>(list, Advance((count + 1) * width), count);
+    return true;
   }
-  if (!indices_.empty()) list.Insert(indices_.data(), AsSize(indices_.size()), -1);
-  return index == endMark;
+  std::vector<Index> stored;
+  Index index = 0;
+  while (Get(&index) && index != endMark<Index>) stored.push_back(index);
+  Append<Index>(list, reinterpret_cast<const char*>(stored.data()), stored.size());
+  return index == endMark<Index>;
 }
 
 kxBool kxPrwFile::ReadCrd(kxIntAry* list) {
@@ -144,7 +164,6 @@ kxBool kxPrwFile::ReadCrd(kxIntAry* list) {
 
 // Each index is stored with all its bytes, and the next one overwrites those beyond the width.
 kxBool kxPrwFile::WriteCrd(const kxIntAry& list) {
-  constexpr int endMark = -2;
   const std::size_t width = IndexWidth(), size = (list.Size() + std::size_t{1}) * width;
   if (bytes_.size() < size + sizeof(int)) bytes_.resize(size + sizeof(int));
   char* next = bytes_.data();
@@ -153,7 +172,7 @@ kxBool kxPrwFile::WriteCrd(const kxIntAry& list) {
     std::memcpy(next, &index, sizeof index);
     next += width;
   }
-  std::memcpy(next, &endMark, sizeof endMark);
+  std::memcpy(next, &endMark<int>, sizeof(int));
   return Put(bytes_.data(), size);
 }
 
@@ -263,6 +282,10 @@ kxBool kxPrwLocalFile::OpenRessourcesReading(const char* name) {
   if (!file) return kxFalse;
   source_.reset(file, [](std::FILE* open) { std::fclose(open); });
   std::setvbuf(file, nullptr, _IONBF, 0);  // the window is the buffer
+  struct stat status;
+  const bool hasSize = fstat(fileno(file), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
+  chunkSize_ = hasSize ? std::min(status.st_size, largestChunk) : chunkSize;
+  chunk_.reset();
   window_ = {};
   return kxTrue;
 }
@@ -276,8 +299,8 @@ kxBool kxPrwLocalFile::CloseRessourcesReading() {
 
 bool kxPrwLocalFile::Refill() {
   if (!source_) return false;
-  if (chunk_.use_count() != 1) chunk_.reset(new char[chunkSize]);
-  window_ = {chunk_.get(), std::fread(chunk_.get(), 1, chunkSize, source_.get())};
+  if (chunk_.use_count() != 1) chunk_.reset(new char[chunkSize_]);
+  window_ = {chunk_.get(), std::fread(chunk_.get(), 1, chunkSize_, source_.get())};
   return window_.size > 0;
 }
 

@@ -174,8 +174,7 @@ class kxPrwFile {
   Shared<kxPrwCurv> curves_;
   Shared<kxPrwSurf> surfaces_;
   kxBool dump_;
-  std::vector<char> bytes_;   // room for one field
-  std::vector<int> indices_;  // and for one list
+  std::vector<char> bytes_;  // room for one field
 };
 
 // A file on disk. Copies use the same file.
@@ -207,6 +206,7 @@ class kxPrwLocalFile : public kxPrwFile {
 
   std::shared_ptr<std::FILE> source_;
   std::shared_ptr<char[]> chunk_;  // the window lies in it
+  std::size_t chunkSize_ = 0;
   std::shared_ptr<kxNewFile> target_;
 };
 

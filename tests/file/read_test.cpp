@@ -196,6 +196,16 @@ TEST_F(Reading, TheRecordDecidesTheClassOfAnAttribute) {
   EXPECT_EQ(model->GetAttr("M#SixteenLetters")->AtClass(), kxAtVectors);
 }
 
+TEST_F(Reading, ThousandsOfNamesComeAndGo) {
+  std::vector<Bytes> attributes;
+  for (int i = 0; i < 20000; ++i) attributes.push_back(Ints((i % 2 ? "M*" : "M+") + std::to_string(i), {i}));
+  const Bytes file = File({}, 3, attributes);
+  const auto before = State();
+  EXPECT_FALSE(Read(file.substr(0, file.size() - 1)));
+  EXPECT_EQ(State(), before);
+  EXPECT_EQ(ValueOf<int>(Read(file), "M*12345"), 12345);
+}
+
 TEST_F(Reading, CurvesOfEachKind) {
   for (const auto& [wire, middle] : Curves()) {
     const kxCurve* const curve = Read(wire)->TopCv();
