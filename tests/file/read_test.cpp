@@ -10,6 +10,7 @@
 #include "curve/kxPoint.h"
 #include "euler/kxEuler.h"
 #include "file/kxPrwFile.h"
+#include "file/kxPrwShellR.h"
 #include "support/failing_heap.h"
 #include "support/model_bytes.h"
 #include "support/raised.h"
@@ -341,12 +342,14 @@ Shell Kinked(double kink, bool isStraight) {
   return sheet.Face(0, {0, 1, 2, 3, 4}).Edge(1, 2, isStraight ? "" : U1({3, tangent, tangent}));
 }
 
-TEST_F(Reading, ASlightKinkIsSmoothed) {
-  const auto kink = [](const kxModel* model) { return model->FindEd(1001)->EdCv()->StrVec().Y(); };
-  EXPECT_EQ(kink(Read(Kinked(0.009, false))->ShlMdl()), 0);
-  EXPECT_FALSE(Traced("pas"));
-  EXPECT_LT(kink(Read(Kinked(0.02, false))->ShlMdl()), -0.09);
-  EXPECT_LT(kink(Read(Kinked(0.009, true))->ShlMdl()), -0.04);
+TEST_F(Reading, OnlyASlightKinkBeforeACurveIsSmoothed) {
+  for (const auto& [kink, isStraight, isMended] :
+       {std::tuple(0.009, false, true), {0.02, false, false}, {0.009, true, false}}) {
+    const kxShell* const shell = Read(Kinked(kink, isStraight));
+    kx_World->MdlOp()->ChgMdl(shell->ShlMdl());
+    EXPECT_EQ(kxPrwRepair::SmoothCorner(shell->TopFc()), isMended);
+    EXPECT_NEAR(shell->ShlMdl()->FindEd(1001)->EdCv()->StrVec().Y(), isMended ? 0 : -5 * kink, 1e-7);
+  }
 }
 
 TEST_F(Reading, RefusesDamageAndLeavesTheWorldAsItWas) {

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <set>
 
+#include "element/kxAtData.h"
 #include "element/kxWorld.h"
 #include "euler/kxGrpOp.h"
 #include "host/NIMOKBModel.h"
