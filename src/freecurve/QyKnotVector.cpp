@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr int derivativeLevels = 7;  // up to this degree a basis is built by the rule for derivatives
+
 void Need(bool condition, std::source_location place = std::source_location::current()) {
   if (!condition) kxErrInvKnot().Throw(place.file_name(), static_cast<int>(place.line()));
 }
@@ -117,9 +119,10 @@ void QyKnotVector::SpanKnots(int span, double* knots) const {
   walk(span, 1, knots + degree_);
 }
 
-// The recursion of Cox and de Boor on coefficients, in the offset x from the middle of the span. At each
-// level a function over the knots from low to high gives (high - x) of itself to its own place, (x - low) to
-// the next.
+// Taylor coefficients at the middle of the span, degree by degree. A function over the knots from low to high
+// gives (high - x) of itself to its own place and (x - low) to the next: the recursion of Cox and de Boor.
+// Multiplied out, that loses the derivatives of a short span among long ones, which the rule for the
+// derivative of a B-spline keeps; but that rule loses a bit at each level.
 double QyKnotVector::BuildSpanBasis(int span, double* coefs) const {
   const int p = degree_, order = p + 1;
   double u[2 * maxDegree];
@@ -134,9 +137,10 @@ double QyKnotVector::BuildSpanBasis(int span, double* coefs) const {
       const double low = u[p - level + j], high = u[p + j], share = 1 / (high - low);
       double *const own = coefs + j * order, *const next = own + order;
       for (int k = level; k >= 0; --k) {
-        const double term = own[k] * share, raised = k > 0 ? own[k - 1] * share : 0;
-        next[k] += raised - low * term;
-        own[k] = high * term - raised;
+        const double same = own[k] * share, lower = k > 0 ? own[k - 1] * share : 0;
+        const bool byDerivative = k > 0 && level <= derivativeLevels;
+        next[k] += byDerivative ? lower * level / k : lower - low * same;
+        own[k] = byDerivative ? -lower * level / k : high * same - lower;
       }
     }
   }

@@ -13,13 +13,15 @@ using kxBez3 = std::array<kxVector, 4>;
 constexpr kxVector kxLerp(const kxVector& a, const kxVector& b, double t) { return (1 - t) * a + t * b; }
 
 // Point and derivatives; those not wanted are null. Exact at 0 and 1; beyond them the polynomial goes on.
-inline void posDrvBez3(const kxVector* p, double t, kxVector* pos, kxVector* d1, kxVector* d2) {
+// The derivatives are by a parameter with which t grows at the given rate.
+inline void posDrvBez3(const kxVector* p, double t, kxVector* pos, kxVector* d1, kxVector* d2,
+                       double rate = 1) {
   const double s = 1 - t;
   if (pos) *pos = s * s * s * p[0] + 3 * s * s * t * p[1] + 3 * s * t * t * p[2] + t * t * t * p[3];
   if (!d1 && !d2) return;
   const kxVector a = p[1] - p[0], b = p[2] - p[1], c = p[3] - p[2];
-  if (d1) *d1 = 3 * s * s * a + 6 * s * t * b + 3 * t * t * c;
-  if (d2) *d2 = 6 * s * (b - a) + 6 * t * (c - b);
+  if (d1) *d1 = 3 * rate * (s * s * a + 2 * s * t * b + t * t * c);
+  if (d2) *d2 = 6 * rate * rate * (s * (b - a) + t * (c - b));
 }
 constexpr kxVector midPntBez3(const kxVector* p) { return (p[0] + 3 * p[1] + 3 * p[2] + p[3]) * 0.125; }
 

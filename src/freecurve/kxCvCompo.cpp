@@ -81,10 +81,7 @@ void kxCvCompo::Changed() {
 void kxCvCompo::PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const {
   if (TstCrc()) return CirclePosDrv(t, pos, d1, d2);
   const int i = Locate(t);
-  const double rate = 1 / Span(i);
-  posDrvBez3(Seg(i), Local(i, t), pos, d1, d2);
-  if (d1) *d1 *= rate;
-  if (d2) *d2 *= rate * rate;
+  posDrvBez3(Seg(i), Local(i, t), pos, d1, d2, 1 / Span(i));
 }
 
 kxBool kxCvCompo::ProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded,

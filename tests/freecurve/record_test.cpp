@@ -19,19 +19,17 @@ kxCurve Read(const std::string& record, kxBool asText, int* used) {
 // With round numbers, and blanks for tabs.
 std::string PlainText(const kxCurve& curve) {
   std::string text = RecordOf(*curve.CvData(), kxTrue);
-  for (std::size_t at; (at = text.find("000000000000000e+00")) != std::string::npos;) text.erase(at, 19);
+  for (std::size_t at; (at = text.find(".000000000000000e+00")) != std::string::npos;) text.erase(at, 20);
   std::ranges::replace(text, '\t', ' ');
   return text;
 }
 
 TEST_F(CurveRecord, HasItsLayout) {
   const kxVector points[] = {origin, xAxis, 2 * xAxis, 3 * xAxis};
-  EXPECT_EQ(PlainText(kxCurve().Bez3(points, 0)),
-            " bez3    0\n 0.0 0.0 0.0\n 1.0 0.0 0.0\n 2.0 0.0 0.0\n 3.0 0.0 0.0");
+  EXPECT_EQ(PlainText(kxCurve().Bez3(points, 0)), " bez3    0\n 0 0 0\n 1 0 0\n 2 0 0\n 3 0 0");
   EXPECT_EQ(PlainText(kxCurve().Compo(Numbers({0, 1}), Vectors({origin, 3 * xAxis}), {}, 0, 0)),
-            " cvcompo 0\n 0\n 2\n 0.0 0.0 0.0\n 3.0 0.0 0.0\n 2\n 3.0 0.0 0.0\n 3.0 0.0 0.0");
-  EXPECT_EQ(PlainText(Handle(Spline(1, {}, {origin, yAxis}))),
-            " cvnurbs 0\n 0 1\n\n\n 0.0 0.0 0.0 0.0 1.0 0.0\n");
+            " cvcompo 0\n 0\n 2\n 0 0 0\n 3 0 0\n 2\n 3 0 0\n 3 0 0");
+  EXPECT_EQ(PlainText(Handle(Spline(1, {}, {origin, yAxis}))), " cvnurbs 0\n 0 1\n\n\n 0 0 0 0 1 0\n");
 
   std::string bytes("cvnurbs\0\0\0\0\0\1\0\1\0", 16);
   const auto add = [&](auto value) { bytes.append(reinterpret_cast<const char*>(&value), sizeof value); };
