@@ -81,17 +81,17 @@ void kxEuler0::execKfmrhGenShl(const kxPolygon& mesh, const kxArray<kxSurface*>&
 
 // The first face without surface gets that of every other connected part as a ring.
 void kxEuler0::execKfmrhNGFace(kxShell* s) {
-  Visited<kxFace> bare;
+  kxList<kxFace*> bare;
   for (kxFace* face = s->TopFc(); face; face = face->NextFc()) {
-    if (!face->FcSf()) bare.Add(face);
+    if (!face->FcSf()) bare.push_back(face);
   }
-  if (bare.Size() < 2) return;
+  if (bare.size() < 2) return;
 
-  Flood reached(bare[0]);
+  Flood reached(bare.front());
   reached.Finish();
-  for (int i = 1; i < bare.Size(); ++i) {
-    if (!reached.Add(bare[i])) continue;
+  for (kxFace* face : bare) {
+    if (!reached.Add(face)) continue;
     reached.Finish();
-    MainKfmrh(bare[0], bare[i]->OutLp());
+    MainKfmrh(bare.front(), face->OutLp());
   }
 }

@@ -153,14 +153,14 @@ bool Isolate(Handle* handle, const kxShell* shell, Visited<kxGmData>& done) {
   kxGmData* const data = DataOf(handle);
   if (!data || data->RefCnt() == 1 || done.Has(data)) return false;
 
-  kxArray<Handle*> inside;  // in the order of their ring, this one last
+  kxList<Handle*> inside;  // in the order of their ring, this one last
   Handle* member = handle;
   do {
     member = (member->*K::nextOfData)();
-    if (K::Shell(member) == shell) inside.Insert(member, -1);
+    if (K::Shell(member) == shell) inside.push_back(member);
   } while (member != handle);
 
-  const bool isUsedOutside = static_cast<unsigned>(inside.Size()) < data->RefCnt();
+  const bool isUsedOutside = inside.size() < data->RefCnt();
   if (isUsedOutside) {
     const Handle copy = handle->Copy();
     for (Handle* user : inside) {
@@ -168,7 +168,7 @@ bool Isolate(Handle* handle, const kxShell* shell, Visited<kxGmData>& done) {
       Detached(user, [&] { return Replace(user, value); });
     }
   }
-  if (inside.Size() > 1) done.Add(DataOf(handle));
+  if (inside.size() > 1) done.Add(DataOf(handle));
   return isUsedOutside;
 }
 

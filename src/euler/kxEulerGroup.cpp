@@ -96,8 +96,10 @@ kxShell* kxEuler0::MainRelShl(kxGroup* g, kxShell* s) { return Basic()->RelShl(g
 void kxEuler0::TrsGrp(kxGroup* g, const kxMatrix& m) {
   Accept(IsCurrent(g));
   const double eps = kxCurEps().Eps0();
-  CheckMatrix(m, eps);
-  Accept((m * kxMatrix(m).Invert(eps)).IsUnit(eps));
+  const kxMatrix inverse = CheckedInverse(m, eps);
+  Accept((m * inverse).IsUnit(eps));
+  // The two matrices that the group keeps must still take each other back, unless they go.
+  Accept(!g->MatCP() || m.IsSame(*g->MatPC(), eps) || (*g->MatCP() * m).IsInverse(inverse * *g->MatPC()));
   Begin(kxHookOutside, &kxAtData::PreTrsGrp, g, m);
   MainTrsGrp(g, m);
   kxPostHooks(kxHookOutside, &kxAtData::PostTrsGrp, g, m);

@@ -98,16 +98,16 @@ int cmpTrsGeom(const kxSurface& master, const kxSurface& other, kxMatrix* transf
 // Calls visit for the shells of a group and of all below it that have not been seen, children first.
 template <class Visit>
 void collectTrsGroup(kxGroup* top, Visited<kxGroup>& seen, Visit visit) {
-  kxArray<kxGroup*> path(&top, 1, 0);
+  kxList<const kxGroup*> path = {top};
   kxGroup* child = top->TopChGrp();  // the next one of the last group of the path
-  while (path.Size() > 0) {
-    const kxGroup* const group = path[path.Size() - 1];
+  while (!path.empty()) {
+    const kxGroup* const group = path.back();
     if (!child) {
       for (kxShell* shell : group->AllShl()) visit(shell);
-      path.Remove(-1);
-      if (path.Size() > 0) child = path[path.Size() - 1]->NextChGrp(group);
+      path.pop_back();
+      if (!path.empty()) child = path.back()->NextChGrp(group);
     } else if (seen.Add(child)) {
-      path.Insert(child, -1);
+      path.push_back(child);
       child = child->TopChGrp();
     } else {
       child = group->NextChGrp(child);
@@ -138,9 +138,9 @@ class Detection {
   // Returns the next free number.
   int chkTrsGeom(kxShell* shell, int number) {
     shell ? collectTrsGeom(shell) : ForShells([this](const kxShell* each) { collectTrsGeom(each); });
-    topoGeom *const begin = candidates_.begin(), *const end = begin + count_;
+    const auto begin = candidates_.begin(), end = candidates_.end();
     std::sort(begin, end, compTopoGeom);
-    for (topoGeom* first = begin; first != end; ++first) {
+    for (auto first = begin; first != end; ++first) {
       const double limit = first->key + keyWindow * kxCurEps().Eps1();
       const std::span window(first,
                              std::partition_point(first, end, [=](auto& c) { return c.key <= limit; }));
@@ -176,10 +176,8 @@ class Detection {
     element->DelAttr(className_, 0);
     element->DelAttr(matrixName_, 0);
     const double key = geometry ? evalTrsKey(*geometry) : noKey;
-    if (!(key >= 0)) return;
-    if (count_ == candidates_.Size()) candidates_.Resize(2 * count_ + 1);
-    candidates_[count_] = {element, geometry, count_, key, Extent(*geometry)};
-    ++count_;
+    const int index = static_cast<int>(candidates_.size());
+    if (key >= 0) candidates_.push_back({element, geometry, index, key, Extent(*geometry)});
   }
 
   // Control points that agree within Tol1 have boxes that agree within twice that, however flipped and moved.
@@ -221,8 +219,7 @@ class Detection {
 
   const char* const className_;
   const char* const matrixName_;
-  kxArray<topoGeom> candidates_;  // the first count_ of them
-  int count_ = 0;
+  kxList<topoGeom> candidates_;
 };
 
 }  // namespace

@@ -38,21 +38,19 @@ void SwapWithHead(kxVertex* v) { Basic()->MrkVx(v, kxTrue); }
 // member that stands behind.
 template <class T>
 void Partition(T* head, const Visited<T>& part) {
-  kxArray<std::pair<T*, T*>> swaps(part.Size());
-  int count = 0;
+  kxList<std::pair<T*, T*>> swaps;
   T *front = head, *back = kxRing::Last(head);
   for (int i = 0; i < part.Size(); ++i, front = kxRing::Next(front, head)) {
     if (part.Has(front)) continue;
     while (!part.Has(back)) back = kxRing::Prev(back, head);
-    swaps[count++] = {front, back};
+    swaps.emplace_back(front, back);
     back = kxRing::Prev(back, head);
   }
-  if (count == 0) return;
-  for (int i = 0; i < count; ++i) {
-    MakeHead(swaps[i].first);
-    SwapWithHead(swaps[i].second);
+  for (const auto& [stranger, member] : swaps) {
+    MakeHead(stranger);
+    SwapWithHead(member);
   }
-  MakeHead(part.Has(head) ? head : swaps[0].second);
+  if (!swaps.empty()) MakeHead(part.Has(head) ? head : swaps.front().second);
 }
 
 // Moves connected faces, with their edges and vertices, into a new last shell.

@@ -50,6 +50,7 @@ void kxEuler0::MainRotShl(kxShell* s, const kxVector& origin, const kxVector& ax
 
 void kxEuler0::SclShl(kxShell* s, const kxVector& centre, double factor) {
   Accept(IsCurrent(s) && IsFinite(centre) && std::isfinite(factor) && factor > kxCurEps().Eps1());
+  Accept(!s->ShlMdl()->LcHst() || 1 / factor > kxCurEps().Eps0());  // undo scales by that
   Begin(kxHookOutside, &kxAtData::PreSclShl, s, centre, factor);
   MainSclShl(s, centre, factor);
   kxPostHooks(kxHookOutside, &kxAtData::PostSclShl, s, centre, factor);
@@ -81,7 +82,8 @@ void kxEuler0::MainNegShl(kxShell* s) { Basic()->NegShl(s); }
 
 void kxEuler0::TrsShl(kxShell* s, const kxMatrix& m) {
   Accept(IsCurrent(s));
-  CheckMatrix(m, std::sqrt(kxCurEps().Eps0()));
+  const kxMatrix inverse = CheckedInverse(m, std::sqrt(kxCurEps().Eps0()));
+  if (s->ShlMdl()->LcHst()) CheckedInverse(inverse, kxCurEps().Eps0());  // undo transforms by it
   Begin(kxHookOutside, &kxAtData::PreTrsShl, s, m);
   MainTrsShl(s, m);
   kxPostHooks(kxHookOutside, &kxAtData::PostTrsShl, s, m);

@@ -7,7 +7,7 @@
 #include "basic/kxBasic.h"
 #include "curve/kxCvCircle.h"
 #include "element/kxAtNames.h"
-#include "euler/kxEuler0.h"
+#include "euler/kxEuler.h"
 #include "mesh/kxPolyln.h"
 #include "support/by_hand.h"
 #include "support/curves.h"
@@ -21,23 +21,9 @@ namespace {
 
 const kxVector corners[] = {{0, 0, 0}, {4, 0, 0}, {0, 4, 0}};
 
-// Operators whose exchange of curves is done by hand and counted.
-struct Exchanger : kxEuler1 {
-  kxCurve Xcv(kxEdge* edge, const kxCurve& curve) override {
-    const kxCurve former = *edge->EdCv();
-    ByHand::Bend(edge, curve);
-    ++count;
-    return former;
-  }
-  static inline int count;
-};
-struct Topo : kxTopo1 {
-  kxEuler* Euler(int level) const override { return level ? new Exchanger : kxTopo1::Euler(level); }
-};
-
 class EdgeCurveTest : public WorldTest {
  protected:
-  EdgeCurveTest() : WorldTest(new kxGeom1, new Topo), model(ByHand::Model()) {
+  EdgeCurveTest() : model(ByHand::Model()) {
     shell = ByHand::Lamina(model, {corners[0], corners[1], corners[2]});
     edge = shell->TopEd();
     kx_World->Basic()->ChgMdl(model);
@@ -264,28 +250,28 @@ TEST_F(EdgeCurveTest, Boxes) {
 // The data of a model is replaced, not changed, for all its edges.
 TEST_F(EdgeCurveTest, ExactCirclesOfAModel) {
   kxEdge* const second = ByHand::Lamina(model, {corners[0], corners[1], corners[2]})->TopEd();
+  for (const kxEdge* e : {edge, second}) ByHand::Give<kxCvSeq>(e->EdShl(), kxCsAll);
   const kxCurve free = Arc(false);
-  ByHand::Bend(edge, free);
-  ByHand::Bend(second, free.RevDir());
-  const kxVector circle[] = {{1, 2, 0}, {2, 0, 0}, {-1, 0, 0},
-                             {0, 0, 1}, {0, 1, 0}, {3.141592653589793, 0, 0}};
-  Exchanger::count = 0;
+  kxEuler* const euler = kx_World->Euler();
+  euler->Xcv(edge, free);
+  euler->Xcv(second, free);
+  euler->XchgHf(second);
+  const kxVector centre = (free.StrPnt() + free.EndPnt()) / 2, out = free.StrPnt() - centre, up(0, 0, 1);
+  const kxVector first = out / out.Length();
+  const kxVector circle[] = {{1, out.Length(), 0}, centre, first, up, first % up, {3.141592653589793, 0, 0}};
   EXPECT_TRUE(edge->EdCv()->SetCano(circle, 6));
-  EXPECT_EQ(Exchanger::count, 2);
   EXPECT_FALSE(free.IsCano(nullptr, nullptr, kxTrue));
   EXPECT_EQ(edge->EdCv()->CvData(), second->EdCv()->CvData());
   EXPECT_TRUE(edge->EdCv()->IsCano(nullptr, nullptr, kxTrue));
   EXPECT_TRUE(!edge->EdCv()->TstDir() && second->EdCv()->TstDir());
-  EXPECT_EQ(second->EdCv()->IsValid(), kxStatIncomplete);
+  EXPECT_EQ(second->EdCv()->IsValid(), kxStatOk);
 
   // A free curve over the model's data gets data of its own.
   kxCurve copy = *edge->EdCv();
   copy.ClrCano();
   EXPECT_FALSE(copy.IsCano(nullptr, nullptr, kxTrue));
   EXPECT_TRUE(edge->EdCv()->IsCano(nullptr, nullptr, kxTrue));
-  EXPECT_EQ(Exchanger::count, 2);
   edge->EdCv()->ClrCano();
-  EXPECT_EQ(Exchanger::count, 4);
   EXPECT_FALSE(second->EdCv()->IsCano(nullptr, nullptr, kxTrue));
   EXPECT_EQ(Raised([&] { edge->NextEd()->EdCv()->SetCano(circle, 6); }), "Assert");  // a line on demand
 }

@@ -9,7 +9,6 @@
 #include "curve/kxCvLine.h"
 #include "element/kxAtData.h"
 #include "element/kxAtNames.h"
-#include "euler/kxEuler0.h"
 #include "host/kxSfLib1.h"
 #include "mesh/kxPolygon.h"
 #include "support/by_hand.h"
@@ -61,23 +60,10 @@ struct Geom : kxGeom1 {
   kxSfLib* SfLib(int level) const override { return level ? new Library : kxGeom1::SfLib(level); }
 };
 
-// Operators whose exchange of surfaces is done by hand.
-struct Exchanger : kxEuler1 {
-  kxSurface Xsf(kxFace* face, const kxSurface& surface) override {
-    const kxSurface former = *face->FcSf();
-    ByHand::Bare(face);
-    ByHand::Cover(face, surface);
-    return former;
-  }
-};
-struct Topo : kxTopo1 {
-  kxEuler* Euler(int level) const override { return level ? new Exchanger : kxTopo1::Euler(level); }
-};
-
 // A triangle with two faces.
 class FaceSurfaceTest : public WorldTest {
  protected:
-  FaceSurfaceTest() : WorldTest(new Geom, new Topo), model(ByHand::Model()) {
+  FaceSurfaceTest() : WorldTest(new Geom), model(ByHand::Model()) {
     Library::fails = false;
     kxTestAccess::Tolerance(model) = 1e-5;
     shell = ByHand::Lamina(model, {kxVector(), 4 * x, 4 * y});
@@ -250,8 +236,9 @@ TEST_F(FaceSurfaceTest, MarksOrderAndValidity) {
 // The data of a model is replaced, not changed, for all its faces.
 TEST_F(FaceSurfaceTest, ExactShapesOfAModel) {
   const kxVector cylinder[] = {{2, 1, 0}, {}, x, y, z, {test::pi, 3, 0}, {}, x, x + 4 * z};
-  const kxSurface free = Hill();
+  const kxSurface free(new test::Surface([](Jet u, Jet v) { return test::Point{u, v, u * v}; }, {0, 0.5, 1}));
   kxFace* const back = face->NextFc();
+  ByHand::Give<kxSfSet>(shell, kxSsAll);
   ByHand::Cover(face, free);
   ByHand::Cover(back, free.RevNorm());
   EXPECT_TRUE(face->FcSf()->SetCano(cylinder, 9));

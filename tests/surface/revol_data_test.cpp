@@ -7,7 +7,6 @@
 #include "basic/kxBasic.h"
 #include "curve/kxCvLine.h"
 #include "element/kxAtData.h"
-#include "euler/kxEuler0.h"
 #include "support/by_hand.h"
 #include "support/curves.h"
 #include "support/maths.h"
@@ -197,9 +196,11 @@ namespace {
 struct Turned : test::Surface {
   using Profile = std::function<kxCvData*()>;
   explicit Turned(Profile profile)
-      : Surface([](Jet u, Jet v) {
-          return test::Point{u, v, u * v};
-        }),
+      : Surface(
+            [](Jet u, Jet v) {
+              return test::Point{u, v, u * v};
+            },
+            {0, 0.5, 1}),  // of several pieces, so that a model takes it
         profile(std::move(profile)) {}
 
   kxBool IsRevol(kxCvData** curve, kxVector* origin, kxVector* dx, kxVector* dy, kxVector* dz, double* angle,
@@ -289,29 +290,7 @@ TEST_F(CanonicalTest, RecognisesSurfacesOfRevolution) {
   EXPECT_FALSE(kxSurface().SetCano(0.05) || kxSurface().SetCano(nullptr, 0));
 }
 
-namespace {
-
-// Operators whose exchange of surfaces is done by hand and counted.
-struct Exchanger : kxEuler1 {
-  kxSurface Xsf(kxFace* face, const kxSurface& surface) override {
-    const kxSurface former = *face->FcSf();
-    ByHand::Bare(face);
-    ByHand::Cover(face, surface);
-    ++count;
-    return former;
-  }
-  static inline int count;
-};
-struct Topo : kxTopo1 {
-  kxEuler* Euler(int level) const override { return level ? new Exchanger : kxTopo1::Euler(level); }
-};
-
-class FaceShapeTest : public WorldTest {
- protected:
-  FaceShapeTest() : WorldTest(new kxGeom1, new Topo) {}
-};
-
-}  // namespace
+using FaceShapeTest = WorldTest;
 
 // The data of a model is replaced, not changed, for all its faces.
 TEST_F(FaceShapeTest, ExactSurfacesOfAModel) {
@@ -320,11 +299,10 @@ TEST_F(FaceShapeTest, ExactSurfacesOfAModel) {
   kxFace* const first = ByHand::Lamina(model, {o, x, y})->TopFc();
   kxFace* const second = first->NextFc();
   const kxSurface free(new Turned(Line(2, 0, 2, 3)));
+  ByHand::Give<kxSfSet>(first->FcShl(), kxSsAll);
   ByHand::Cover(first, free);
   ByHand::Cover(second, free.RevNorm());
-  Exchanger::count = 0;
   EXPECT_TRUE(first->FcSf()->SetCano(0.05));
-  EXPECT_EQ(Exchanger::count, 2);
   EXPECT_FALSE(free.IsCano(nullptr, nullptr, kxTrue));
   EXPECT_EQ(first->FcSf()->SfData(), second->FcSf()->SfData());
   EXPECT_TRUE(first->FcSf()->IsCano(nullptr, nullptr, kxTrue));
@@ -336,9 +314,7 @@ TEST_F(FaceShapeTest, ExactSurfacesOfAModel) {
   copy.ClrCano();
   EXPECT_FALSE(copy.IsCano(nullptr, nullptr, kxTrue));
   EXPECT_TRUE(first->FcSf()->IsCano(nullptr, nullptr, kxTrue));
-  EXPECT_EQ(Exchanger::count, 2);
   first->FcSf()->ClrCano();
-  EXPECT_EQ(Exchanger::count, 4);
   EXPECT_FALSE(second->FcSf()->IsCano(nullptr, nullptr, kxTrue));
   ByHand::Delete(model);
 }
