@@ -51,9 +51,21 @@ kxCurve Joined(const kxHalf* first, const kxHalf* second) {
   const kxCurve& curve = shapes[growsAtEnd ? 0 : 1];
   const kxVector& joint = PointOf(second).PosPrm();
   const kxVector& goal = PointOf(growsAtEnd ? second->NextHf() : first).PosPrm();
-  if (joint.IsSame(goal, noLength)) return curve;
+  if (joint.IsSame(goal, noLength) && Meets(growsAtEnd ? curve.EndPnt() : curve.StrPnt(), goal)) return curve;
   Accept(joint.IsSame(goal, curve.CvTol()));
   return curve.AdjPnt(growsAtEnd ? kxPrmEnd : kxPrmStart, goal, kxCntTangent);
+}
+
+// Whether the vertex of the half, with the ends of all its curves, counts as being at the position.
+bool IsAllAt(const kxHalf* first, const kxVector& position) {
+  const kxHalf* h = first;
+  do {
+    const kxCurve* const curve = CurveOf(h->HfEd());
+    const bool starts = h == h->HfEd()->LfHf();
+    if (!curve->TstAuto() && !Meets(starts ? curve->StrPnt() : curve->EndPnt(), position)) return false;
+    h = h->MateHf()->NextHf();
+  } while (h != first);
+  return Meets(PointOf(first).PosPrm(), position);
 }
 
 // Two faces may become one when both surfaces are automatic or, at level 1, the same.
@@ -222,7 +234,7 @@ void kxEuler0::Jvke(kxHalf* a, kxHalf* b) {
 void kxEuler0::MainJvke(kxHalf* a, kxHalf* b) {
   MakeRight(a);
   // The vertices agree within the model's tolerance, but the curves must meet theirs within Eps1.
-  if (!PointOf(a).PosPrm().IsSame(PointOf(b).PosPrm(), kxCurEps().Eps1())) MainXpt(a->HfVx(), PointOf(b));
+  if (!IsAllAt(a, PointOf(b).PosPrm())) MainXpt(a->HfVx(), PointOf(b));
   killCurve(a->HfEd(), nullptr);
   killPoint(a->HfVx(), nullptr);
   MakeHead(a->HfEd());

@@ -35,8 +35,7 @@ void CheckCurve(const kxCurve* cv, const kxShell* shell, const kxPoint& start, c
   } else {
     Accept(!IsLevel0() && cv->CvType() != kxCvIsLine && (type == kxCsAll || type == noSet));
   }
-  const double eps = kxCurEps().Eps1();
-  kxAssert(cv->StrPnt().IsSame(start.PosPrm(), eps) && cv->EndPnt().IsSame(end.PosPrm(), eps));
+  kxAssert(Meets(cv->StrPnt(), start.PosPrm()) && Meets(cv->EndPnt(), end.PosPrm()));
 }
 
 kxMatrix CheckedInverse(const kxMatrix& m, double pivot) {

@@ -32,6 +32,11 @@ inline kxCurve* CurveOf(const kxEdge* e) {
   return e->EdCv();
 }
 
+// The end of a curve must lie that near its vertex, whatever the model's tolerance.
+inline bool Meets(const kxVector& end, const kxVector& vertex) {
+  return end.IsSame(vertex, kxCurEps().Eps1());
+}
+
 // Checks. An operator makes all of them before it calls a hook, for hooks remove attributes.
 
 // Raises kxErrInvEuler unless the argument is accepted.

@@ -52,6 +52,17 @@ TEST_F(Generate, HolesBecomeRingsAndLoosePartsAreTiedTogether) {
   }
 }
 
+// Closed parts have no face to tie them by. They stay together when a ring of one of them is opened.
+TEST_F(Generate, ClosedPartsStayInOneShell) {
+  const kxPolygon mesh = Of<kxPolygon>({0, 1, 2, -1, 2, 1, 0, -1, 3, 4, 5, -1, 5, 4, 3, -1});
+  kxArray<kxSurface*> surfaces;
+  euler->GenShl(mesh, kxSsAll, nullptr, &surfaces, kxFalse);
+  kxLoop* const loop = surfaces[1]->SfFc()->OutLp();
+  euler->Kfmrh(surfaces[0]->SfFc(), loop);
+  euler->Mfkrh(loop);
+  EXPECT_EQ(Count(), (Counts{6, 6, 4, 4, 1}));
+}
+
 TEST_F(Generate, LooseWiresShareOneFace) {
   const kxPolyln lines = Of<kxPolyln>({0, 1, 2, -1, 3, 4, -1, 5, 6, 7, 5, -1});
   EXPECT_EQ(euler->GenShl(lines, kxCsBezier, nullptr, nullptr)[0]->CsType(), kxCsBezier);

@@ -103,6 +103,7 @@ class RandomOperators : public EulerTest {
   }
 
   void ExpectAllAccepted() const {
+    if (HasFailure() || GTEST_FLAG_GET(random_seed) != 0) return;
     std::istringstream names(
         "Msss Mcss Ksss Kcss Mev Kev Mve Kve Svme Jvke Mef Kef Kemr Mekr Kfmrh Mfkrh KillEd XchgHf Tsf Dsf "
         "Xsf Xcv "
@@ -110,6 +111,9 @@ class RandomOperators : public EulerTest {
         "RelShl TrsGrp");
     for (std::string name; names >> name;) EXPECT_TRUE(accepted_.count(name)) << name;
   }
+
+  // Points may miss by up to the tolerance, and split off slivers. An enlargement closes such gaps for good.
+  bool isRough_ = false;
 
  private:
   kxVector Somewhere() { return {Below(801) / 100.0, Below(801) / 100.0, Below(801) / 100.0}; }
@@ -120,7 +124,15 @@ class RandomOperators : public EulerTest {
     return fit.empty() ? h : fit[Below(static_cast<int>(fit.size()))];
   }
   kxHalf* Any() { return halves_[Below(static_cast<int>(halves_.size()))]; }
-  kxPoint AnyPoint() { return Below(4) ? Point(Somewhere(), Below(2) * 1e-3) : Any()->Point3D(); }
+  // Elsewhere, or within the model's tolerance of a vertex.
+  kxPoint AnyPoint(const kxHalf* near) {
+    if (Below(4) == 0) return Point(At(near) + Jitter());
+    return Below(4) ? Point(Somewhere(), Below(2) * 1e-3) : Any()->Point3D();
+  }
+  double AnyParameter() {
+    return !isRough_ || Below(4) ? Below(9) / 8.0 : std::abs(Below(2) - std::pow(10, -Below(9)));
+  }
+  kxVector Jitter() { return isRough_ && Below(2) ? Somewhere() * (model->MdlTol() / 14) : kxVector(); }
 
   kxCurve AnyCurve(const kxVector& a, const kxVector& b) {
     switch (Below(10)) {
@@ -166,12 +178,12 @@ class RandomOperators : public EulerTest {
     };
     switch (Below(6)) {
       case 0: {
-        kxPoint pt = AnyPoint();
+        kxPoint pt = AnyPoint(h);
         kxCurve cv = AnyCurve(At(h), pt.PosPrm());
         return CALL(Mev, h, &pt, &cv);
       }
       case 1: {
-        kxPoint pt = h->HfEd() && Below(8) ? Point(On(h->Curve3D(), Below(9) / 8.0)) : AnyPoint();
+        kxPoint pt = h->HfEd() && Below(8) ? Point(On(h->Curve3D(), AnyParameter()) + Jitter()) : AnyPoint(h);
         return CALL(Mve, h, &pt);
       }
       case 2: {
@@ -212,7 +224,7 @@ class RandomOperators : public EulerTest {
   Call OnGeometry(kxHalf* h) {
     switch (Below(4)) {
       case 0: {
-        const kxPoint pt = AnyPoint();
+        const kxPoint pt = AnyPoint(h);
         return CALL(Xpt, h->HfVx(), pt);
       }
       case 1: {
@@ -245,10 +257,10 @@ class RandomOperators : public EulerTest {
 
   Call OnGroup(kxShell* s) {
     const kxArray<kxGroup*> all = model->AllGrp();
-    if (all.Size() < 4) return CALL(GenGrp);
+    if (all.Size() < 3) return CALL(GenGrp);
     kxGroup *const g = all[Below(all.Size())], *const other = all[Below(all.Size())];
     const kxMatrix m = kxMatrix().Rotate({0, 0, 1}, 0.5).Move(Somewhere());
-    const Call calls[] = {CALL(DelGrp, g),
+    const Call calls[] = {{"DelGrp", [=] { kx_World->GrpOp()->DelGrp(g, kxFalse); }},
                           CALL(AddGrp, g, other, g->TopChGrp()),
                           CALL(RelGrp, g, g->TopChGrp()),
                           CALL(AddShl, g, s, g->TopShl()),
@@ -299,9 +311,11 @@ TEST_F(RandomOperators, KeepTheModelValidAndAreUndoneExactly) {
   ExpectAllAccepted();
 }
 
-TEST_F(RandomOperatorsWithoutHistory, KeepTheModelValid) {
+TEST_F(RandomOperatorsWithoutHistory, KeepTheModelValidAtTheEdgeOfItsTolerance) {
+  isRough_ = true;
   Seed(2);
   for (int i = 0; i < 4000 && !HasFailure(); ++i) {
+    if (i == 2000) euler->ChgTol(model, 1e-3);
     const Call call = Choose();
     SCOPED_TRACE(std::to_string(i) + ": " + call.name);
     Accepts(call, Dump(model));

@@ -220,6 +220,15 @@ TEST_F(Topology, CurvesFollowTheVerticesThatAreJoined) {
   EXPECT_EQ(model->IsValid(), kxStatOk);
 }
 
+// The curve just meets its vertex, which just meets the other one.
+TEST_F(Topology, GapsDoNotAddUpWhenVerticesAreJoined) {
+  const kxVector end(3, 0, 0), gap(0, 0.8e-6, 0);
+  kxHalf* const start = Dot({});
+  Draw(Draw(Draw(start, end + gap, Bezier({}, end)), end + 2 * gap), {5, 5, 0});
+  euler->Jvke(start->NextHf(), start->NextHf()->MateHf());
+  EXPECT_EQ(model->IsValid(), kxStatOk);
+}
+
 // The half that dies is the first of the only loop of an open wire.
 TEST_F(Topology, KveKeepsTheHeadsOfTheRings) {
   kxHalf* const start = Dot({});
