@@ -287,6 +287,22 @@ void kxBasic0::ClrHst(kxModel* model) {
   model->ClrFlag(3);
 }
 
+kxEdit::NoHistory::NoHistory(kxModel* model) : history_(model->history_) {
+  if (!history_) return;
+  if (history_->HstStat() == kxHstOpen) kxErrHstOpened().Throw(__FILE__, __LINE__);
+  history_->Discard();
+  model->history_ = nullptr;
+  model->ClrFlag(kxMdlHistory);
+}
+
+kxEdit::NoHistory::~NoHistory() {
+  if (!history_) return;
+  kxModel* const model = history_->HstMdl();
+  model->history_ = history_;
+  model->SetFlag(kxMdlHistory);
+  history_->ClrTemp()->ClrCanc()->RtNode()->TakeMaxIDs();
+}
+
 double kxBasic0::ChgTol(kxModel* model, double tol) {
   kxAssert(model != nullptr);
   kxEdit::Fits(model->MdlType() != kxMdlHistory);

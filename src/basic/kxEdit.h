@@ -130,6 +130,19 @@ struct kxEdit {
     kxElem* elements_[8];
   };
 
+  // While it lives, a model has no history; afterwards it has an empty one, if it had any. That is what ClrHst
+  // and SetHst do, but the history can't get lost for want of memory.
+  class NoHistory {
+   public:
+    explicit NoHistory(kxModel* model);
+    NoHistory(const NoHistory&) = delete;
+    NoHistory& operator=(const NoHistory&) = delete;
+    ~NoHistory();
+
+   private:
+    kxHistory* history_;
+  };
+
   // Makes a model the current one, with its tolerance, while it lives. Afterwards the former one is current
   // again, or none when that has been deleted.
   class Current {

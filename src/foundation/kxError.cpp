@@ -1,5 +1,7 @@
 #include "foundation/kxError.h"
 
+#include <string_view>
+
 #include "platform/trace.h"
 
 namespace {
@@ -44,6 +46,10 @@ NIMOKBResourceError NIMOKBCommonResourceError(const char* key) noexcept {
   NIMOKB##kind##Error kxErr##name() noexcept { return NIMOKBCommon##kind##Error(NIM_OKB_KEY(name, number)); }
 NIM_OKB_ERRORS(X)
 #undef X
+
+bool kxIsNoMemory(const NIMError& error) noexcept {
+  return std::string_view(error.GetMsgId()) == NIM_OKB_KEY(NoMemory, "0000");
+}
 
 void kxNoModule(std::source_location place) {
   kxErrNoModule().Throw(place.file_name(), static_cast<int>(place.line()));

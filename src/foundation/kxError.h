@@ -83,6 +83,9 @@ void NIMOKBCommonError() noexcept;  // a place for a debugger's breakpoint: ever
 NIM_OKB_ERRORS(X)
 #undef X
 
+// For a handler that takes an error for an answer about the geometry: exhausted memory is none.
+bool kxIsNoMemory(const NIMError& error) noexcept;
+
 // The answer of an operation that its class or level doesn't offer.
 [[noreturn, gnu::cold]] void kxNoModule(std::source_location place = std::source_location::current());
 

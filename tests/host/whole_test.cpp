@@ -231,7 +231,7 @@ TEST_F(WithoutMemoryTest, ARunRaisesOrMissesAFace) {
   const auto draw = [&]() -> std::optional<Store> {
     try {
       return Draw(&document, 1);
-    } catch (const NIMResourceError&) {
+    } catch (const NIMError&) {
     } catch (const std::bad_alloc&) {
     }
     return {};
