@@ -116,7 +116,7 @@ void PlainBSpline(benchmark::State& state) {
   });
 }
 
-// Projection. It gets a point beside the curve, and the parameter of its foot for a guess.
+// Projection. It gets the point beside the curve at Scattered(i), and i.
 
 template <class Project>
 void Feet(benchmark::State& state, const kxCurve& curve, Project project) {
@@ -128,27 +128,37 @@ void Feet(benchmark::State& state, const kxCurve& curve, Project project) {
   }
   int i = 0;
   for (auto _ : state) {
-    if (std::abs(project(points[i], Scattered(i)) - Scattered(i)) > 0.1 / Spans(state))
+    if (std::abs(project(points[i], i) - Scattered(i)) > 0.1 / Spans(state))
       state.SkipWithError("wrong foot");
     i = (i + 1) % pointCount;
   }
 }
 
-void FeetOn(benchmark::State& state, const kxCurve& curve, kxBool useGuess) {
-  Feet(state, curve, [&](const kxVector& p, double near) {
+// The guess is the middle of the span that lies so many before or after that of the foot.
+void FeetOn(benchmark::State& state, const kxCurve& curve, kxBool useGuess, int spansOff) {
+  kxDoubleAry knots;
+  curve.Segment(&knots, nullptr, nullptr);
+  std::vector<double> guesses;
+  for (int i = 0; i < pointCount; ++i) {
+    const int span =
+        kxCvData::GetTPrmIndex(Scattered(i), knots) + (Scattered(i) < 0.5 ? spansOff : -spansOff);
+    guesses.push_back((knots[span] + knots[span + 1]) / 2);
+  }
+  Feet(state, curve, [&](const kxVector& p, int i) {
     double t = -1;
-    curve.ProjPnt(p, nullptr, &t, nullptr, kxTrue, 0, useGuess, near + 0.2 / Spans(state));
+    curve.ProjPnt(p, nullptr, &t, nullptr, kxTrue, 0, useGuess, guesses[i]);
     return t;
   });
 }
 template <Kind kind>
 void Project(benchmark::State& state) {
-  FeetOn(state, kind(Helix(Spans(state))), kxFalse);
+  FeetOn(state, kind(Helix(Spans(state))), kxFalse, 0);
 }
 template <Kind kind>
 void ProjectWithGuess(benchmark::State& state) {
-  FeetOn(state, kind(Helix(Spans(state))), kxTrue);
+  FeetOn(state, kind(Helix(Spans(state))), kxTrue, 0);
 }
+void ProjectWithPoorGuess(benchmark::State& state) { FeetOn(state, BSpline(Helix(Spans(state))), kxTrue, 1); }
 
 // The nearest of ten samples a span.
 void SearchSamples(benchmark::State& state) {
@@ -156,7 +166,7 @@ void SearchSamples(benchmark::State& state) {
   const int count = 10 * Spans(state);
   std::vector<kxVector> samples;
   for (int i = 0; i <= count; ++i) samples.push_back(test::PointAt(curve, double(i) / count));
-  Feet(state, curve, [&](const kxVector& p, double) {
+  Feet(state, curve, [&](const kxVector& p, int) {
     int nearest = 0;
     double least = (samples[0] - p).Length2();
     for (int i = 1; i <= count; ++i) {
@@ -191,6 +201,7 @@ BENCHMARK(PlainBSpline)->Apply(Sizes);
 BENCHMARK(PointOf<BSpline>)->Apply(Sizes);
 BENCHMARK(ProjectWithGuess<Composite>)->Apply(Sizes);
 BENCHMARK(ProjectWithGuess<BSpline>)->Apply(Sizes);
+BENCHMARK(ProjectWithPoorGuess)->Apply(Sizes);
 BENCHMARK(SearchSamples)->Apply(Sizes);
 BENCHMARK(Project<Composite>)->Apply(Sizes);
 BENCHMARK(Project<BSpline>)->Apply(Sizes);

@@ -92,6 +92,17 @@ TEST_F(BezierCurve, IsALineOnlyAtAnEvenSpeed) {
   EXPECT_FALSE(Bezier({origin, 0.5 * xAxis, 2 * xAxis, 3 * xAxis}).IsLine(nullptr, nullptr, 0));
 }
 
+TEST_F(BezierCurve, MeasuresLoopsAndSharpTurns) {
+  Dice dice;
+  for (int i = 0; i < 100; ++i) {
+    const kxCvBez3 curve = Bezier({dice.Point(), dice.Point(), dice.Point(), dice.Point()});
+    double length = 0;
+    for (int k = 0; k < 2000; ++k)
+      length += (PointAt(curve, (k + 1) / 2000.0) - PointAt(curve, k / 2000.0)).Length();
+    ASSERT_NEAR(curve.Length(0, 1), length, 1e-4 * length);
+  }
+}
+
 TEST_F(BezierCurve, AViewAnswersButMakesNothing) {
   kxBez3 points = StandardArc(2, 1);
   kxCvBez3Base view(points.data(), kxSpModel);
