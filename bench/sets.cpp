@@ -7,6 +7,7 @@
 #include "../tests/support/composites.h"
 #include "euler/kxGrpOp.h"
 #include "history/kxHstOp.h"
+#include "memory.h"
 #include "world.h"
 
 namespace {
@@ -32,7 +33,7 @@ enum Layout { ordered, shuffled, slanted };
 
 template <class Generate>
 void OnSquares(benchmark::State& state, Layout layout, Generate generate) {
-  const World world;
+  WarmMemory(std::size_t{600} << 20);
   const int faces = static_cast<int>(state.range(0)),
             rows = static_cast<int>(std::lround(std::sqrt(faces * 0.625)));
   Sheets squares =
@@ -42,6 +43,7 @@ void OnSquares(benchmark::State& state, Layout layout, Generate generate) {
   for (auto _ : state) {
     state.PauseTiming();
     {
+      const World world;  // with it go the pools, so that no round finds the heap in pieces
       const Model model;
       const kxArray<kxBound> bounds = squares.Bounds();
       const kxIntAry faceOf = squares.FaceOf();
