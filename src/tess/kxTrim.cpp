@@ -32,38 +32,52 @@ class Job {
   // None when the outlines enclose no face.
   std::optional<kxPolygon> polyTrimMain(const Sampling& sampling) const {
     kxAssert(!KeepsPolygons() || (sampling.type != kxTsSized && sampling.type != kxTsCounted));
+
+    // The projected boundary and the surface's grid.
     Outlines outlines = projBnd3ToBnd2(bounds_, surface_, sampling);
     Grid grid = SampleGrid(surface_, sampling);
     const bool mayStrip = (triType_ & (kxTriFan | kxTriStrip)) && SparesInnerBox(outlines, grid);
-    const bool crossesSeam = RepairSeams(outlines, surface_, isReversed_) == Seams::Crossed;
-    if (!IsPolygon(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
 
+    // Seams and poles.
+    const Seams seams = RepairSeams(outlines, surface_, isReversed_);
+    if (!IsPolygon(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
     const int sense = SenseOf(outlines[0], kxCurEps().Eps1());
+
+    // The flat shell.
     const bool suitsFan = SuitsFan(outlines, sense);
     if (suitsFan) grid = MiddleGrid(surface_);
     Shell shell(outlines, sense < 0, grid.InnerPoints());
-    const StripPlan plan = suitsFan   ? StripPlan{StripMode::Centre}
-                           : mayStrip ? getStripMode(shell, grid)
-                                      : StripPlan();
+    StripPlan plan = mayStrip ? getStripMode(shell, grid) : StripPlan();
+    if (suitsFan) plan.mode = StripMode::Centre;
 
-    genInnerTriangle(shell, outlines, grid,
-                     sampling.TakesEveryPiece() ? ShorterDiagonal(surface_) : Diagonal::Rising);
-    const Taste taste = {.aspect = Aspect(surface_),
-                         .outsideIn = bounds_.Size() >= manyBounds,
-                         .byAngles = sampling.TakesEveryPiece(),
-                         .forStrips = plan.mode >= StripMode::Centre};
-    if (!BridgeHoles(shell, taste)) return {};
-    const bool isSound = KeepsPolygons() || DivideFaces(shell, taste);
-    if (crossesSeam && (!isSound || sense == 0)) return {};
+    // Inner cells and outer ring.
+    genInnerTriangle(shell, outlines, grid, DiagonalFor(sampling));
+    const Cover cover = genOuterTriangle(shell, TasteFor(sampling, plan), KeepsPolygons());
+    const bool isFolded = cover == Cover::Folded;
+    // A loop that does cross a seam folds, or encloses nothing, or the rest of the surface inside out.
+    const bool isAstray = seams == Seams::Crossed && (isFolded || sense != (isReversed_ ? -1 : 1));
+    if (cover == Cover::None || isAstray) return {};
 
+    // Triangles.
     kxPolygon mesh = MeshPoints(shell, grid, surface_, normals_);
-    AddIndices(mesh, triType_, shell, grid, isSound ? plan : StripPlan());
+    AddIndices(mesh, triType_, shell, grid, isFolded ? StripPlan() : plan);
     if (KeepsPolygons()) mesh.ClrCvx();
-    if (!isSound) mesh.SetErr();
+    if (isFolded) mesh.SetErr();
     return mesh;
   }
 
  private:
+  Diagonal DiagonalFor(const Sampling& sampling) const {
+    return sampling.TakesEveryPiece() ? ShorterDiagonal(surface_) : Diagonal::Rising;
+  }
+
+  Taste TasteFor(const Sampling& sampling, const StripPlan& plan) const {
+    return {.aspect = Aspect(surface_),
+            .outsideIn = bounds_.Size() >= manyBounds,
+            .byAngles = sampling.TakesEveryPiece(),
+            .forStrips = plan.mode >= StripMode::Centre};
+  }
+
   // A flat face stays one polygon, with its bridges as doubled edges, when no form is asked for.
   bool KeepsPolygons() const { return triType_ == kxTriAny && IsFlat(); }
 

@@ -14,4 +14,16 @@ bool BridgeHoles(Shell& shell, const Taste& taste);
 // itself so that some had to be forced, or are turned over; the triangles still close up.
 bool DivideFaces(Shell& shell, const Taste& taste);
 
+enum class Cover {
+  Sound,
+  Folded,  // it closes up, but triangles may overlap
+  None,
+};
+
+// Both steps, or with planePolygon only the first.
+inline Cover genOuterTriangle(Shell& shell, const Taste& taste, bool planePolygon) {
+  if (!BridgeHoles(shell, taste)) return Cover::None;
+  return planePolygon || DivideFaces(shell, taste) ? Cover::Sound : Cover::Folded;
+}
+
 }  // namespace kxTrim

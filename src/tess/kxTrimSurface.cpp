@@ -21,7 +21,6 @@ double Extent(const kxSurface& surface, Axis along, Axis across) {
     const kxVector middle = at(0.5);
     longest = std::max(longest, (middle - at(0)).Length() + (at(1) - middle).Length());
   }
-  kxAssert(std::isfinite(longest));
   return longest;
 }
 

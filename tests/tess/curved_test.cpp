@@ -153,6 +153,8 @@ TEST_F(CurvedTest, ALoopRoundASurfaceOrOverItsSeamIsRefused) {
       TrimmedFace{cone.Turned()}.Add(Circle({}, 25, 1)),
       TrimmedFace{small.Turned()}.Add(Circle({}, 0.3, 1)),
       TrimmedFace{sphere.Turned()}.Add(Circle({0, 0, 18}, 24, 1, 1)),
+      TrimmedFace{sphere.Turned()}.Add(
+          Chain({Arc({24, 0, 18}, {}, x, 2 * pi)})),  // looks like the rest, inside out
       TrimmedFace{sphere.Turned()}.Add(Sector{0.3, 1.3, 0.3, 0.6}.Bound(sphere)),
   };
   for (const TrimmedFace& face : faces)

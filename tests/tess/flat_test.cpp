@@ -172,6 +172,12 @@ TEST_F(FlatTest, TangledRegionsNeverPassForGood) {
   EXPECT_GT(doubtful, 100);
 }
 
+TEST_F(FlatTest, ASecondRunGivesTheSameMesh) {
+  const TrimmedFace face = Perforated(5).On(Gridded(size, 11, 11));  // full of ties
+  const Soup first(face.Mesh()), second(face.Mesh());
+  EXPECT_EQ(first.triangles, second.triangles);
+}
+
 TEST_F(FlatTest, BoundariesMayTouchThemselves) {
   const Points whole = Rectangle(0, 0, size, size);
   const std::pair<const char*, Region> cases[] = {
