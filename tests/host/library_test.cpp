@@ -140,8 +140,8 @@ TEST_F(LibraryTest, LevelsOfferLinesAndPlanes) {
     const std::string none = "NoModule";
     EXPECT_EQ(Raised([&] { curves->Decode(kxTrue, curve, sizeof curve - 1, &used); }),
               level == 0 ? "Assert" : none);
-    EXPECT_EQ(Raised([&] { surfaces->Revol(kxCurve(), a, z, numbers, 0); }), none);
   }
+  EXPECT_EQ(Raised([&] { kx_World->SfLib(0)->Revol(kxCurve(), a, z, numbers, 0); }), "NoModule");
   EXPECT_EQ(Raised([&] { kx_World->SfLib(0)->Decode(kxTrue, "", 0, &used); }), "NoModule");
 }
 
