@@ -28,6 +28,22 @@ struct Store : NIMKnlTessStore {
   double sum = 0;
 };
 
+// As a host chooses it, in proportion to the model. With a fixed one, a single huge number asks for as many
+// triangles as the settings allow, which is slow but no fault.
+double Tolerance(const kxModel* model) {
+  double size = 0;
+  for (const kxShell* shell : model->AllShl()) {
+    for (const kxBoxType type : {kxBoxCurves, kxBoxWhole}) {
+      try {
+        const kxBox box = shell->BndBox(type);
+        size = std::max(size, (box.MaxPnt() - box.MinPnt()).Length());
+      } catch (const NIMError&) {  // it has nothing of that type
+      }
+    }
+  }
+  return size / 300;
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
@@ -41,7 +57,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
 
   Store mesh;
   NIMKnlTessStore* store = &mesh;
-  NIMKnlTessellator(&document).Run(store);
+  NIMKnlTessSettingsImp settings;
+  settings.SetTolerance(Tolerance(document.GetkxModel()));
+  NIMKnlTessellator tessellator(&document);
+  tessellator.SetSettings(&settings);
+  tessellator.Run(store);
 
   char* bytes = nullptr;
   int length = 0;

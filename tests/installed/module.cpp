@@ -1,21 +1,30 @@
-// A module that brings the kernel along: it starts a world, uses it and stops it.
-#include "basic/kxBasic.h"
+// A module that brings the kernel along: it reads a model file, tessellates it, and meets an error.
+#include <memory>
+
 #include "element/kxWorld.h"
 #include "foundation/kxLog.h"
 #include "history/kxHstOp.h"
-#include "host/kxGeom1.h"
-#include "surface/kxSfSet.h"
+#include "host/NIMKnlTessellator.h"
+#include "host/NIMOKBModel.h"
 
-extern "C" bool Run() {
-  if (kxWorld::NewWld(nullptr) != kxStatOk || kx_World->InitWld(new kxGeom1, new kxTopo1) != kxStatOk)
-    return false;
-  kxBasic* const basic = kx_World->Basic();
-  kxModel* const model = basic->GenMdl(kxMdlHistory);
-  basic->ChgMdl(model);
-  kx_World->HstOp()->LcOpen(model, kxFalse, 0);
-  basic->Mss(model);
-  kx_World->HstOp()->LcClose(model, nullptr);
-  kx_World->HstOp()->LcUndo(model);
+namespace {
+
+struct Counter : NIMKnlTessStore {
+  void StoreFace(int, unsigned char, float*, int, float*, int, int*, int count, int*, int, int*, int*, int,
+                 int*, kxVector*, int*) override {
+    triangles += count;
+  }
+  int triangles = 0;
+};
+
+}  // namespace
+
+extern "C" bool Run(const char* path) {
+  const std::unique_ptr<NIMOKBModel> model(NIMCreateOKBModel());
+  if (model->Read(path, nullptr) != 0) return false;
+  Counter counter;
+  NIMKnlTessStore* store = &counter;
+  NIMKnlTessellator(model.get()).Run(store);
 
   bool isCaught = false;
   try {
@@ -24,5 +33,5 @@ extern "C" bool Run() {
     isCaught = NIMOKBInternalError::MetaObject() == error.GetMetaObject();
   }
   kxLPrintf("ran\n");
-  return isCaught && kxLogPathName[0] && kx_World->TermWld() == kxStatOk && kxWorld::DelWld() == kxStatOk;
+  return counter.triangles > 0 && isCaught && kxLogPathName[0];
 }
