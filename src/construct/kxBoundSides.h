@@ -55,8 +55,8 @@ struct kxSideRun {
   kxDoubleAry PrmSeq(const kxBound& bound, kxBool force) const;
 };
 
-kxList<kxSideRun> splitBndAtCorner(const kxBound& bound,
-                                   const kxList<int>& corners);  // none below two corners
+// The run that starts at each corner; none with fewer than two corners.
+kxList<kxSideRun> splitBndAtCorner(const kxBound& bound, const kxList<int>& corners);
 
 // Adds cross-boundary curves of the given tolerance. Along each run, the direction across the boundary turns
 // evenly from that of the side before it to that of the side after it. A side that has such a curve keeps it.

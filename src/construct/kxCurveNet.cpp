@@ -194,8 +194,8 @@ kxSurface makeGregGrid(const kxSidePair& alongU, const kxSidePair& alongV) {
   const int nu = alongU[0].Size(), nv = alongV[0].Size();
   if (4.0 * (nu + 1) * (nv + 1) > INT_MAX) return kxSurface();  // more than an array holds
   Lines rows(alongU, nv), columns(alongV, nu);
-  const double leastSpan =
-      nu > 1 && nv > 1 ? kxCurEps().Eps1() : 0;  // inner nodes need the ratios of the spans
+  // Inner nodes need the ratios of the spans.
+  const double leastSpan = nu > 1 && nv > 1 ? kxCurEps().Eps1() : 0;
   if (!HasSpansAbove(rows, leastSpan) || !HasSpansAbove(columns, leastSpan)) return kxSurface();
 
   makeInnerCv(columns, rows);

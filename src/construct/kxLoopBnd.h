@@ -21,6 +21,9 @@ class kxEdSeq : public kxPtrAry<kxHalf> {
 class kxLoopBnd {
  public:
   explicit kxLoopBnd(const kxLoop* loop) : loop_(loop) {}
+  kxLoopBnd(const kxLoopBnd&) = default;
+  kxLoopBnd& operator=(const kxLoopBnd&) = default;
+  virtual ~kxLoopBnd() = default;
 
   // Gives the bound of the loop its cross-boundary curves (kxBoundSides.h), when the face belongs to a set
   // that takes every kind of curve. The bound must have none yet.

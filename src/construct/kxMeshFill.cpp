@@ -135,12 +135,8 @@ class MatchedSides {
   // Only when the matching has left the two arcs as they were.
   kxSurface Revolved(int first) {
     const auto isUncut = [&](int k) { return Side(k).Size() == runs_[k].count; };
-    if (!isUncut(first) || !isUncut(first + 2)) return kxSurface();
-    if (!curves_.Size()) {
-      curves_ = kxBound(4, kxExtNone);
-      for (int k = 0; k < 4; ++k) curves_[k] = k < 2 ? sideCompoCv(Side(k)) : sideCompoCv(Side(k)).RevDir();
-    }
-    return ::Revolved(curves_, first);
+    if (!isUncut(first) || !isUncut(first + 2) || !kxIsArc(Curve(first))) return kxSurface();
+    return makeRevolSurface(Curve(first), Curve(first + 1), Curve(first + 2), Curve((first + 3) % 4));
   }
 
   kxSurface Grid() {
@@ -151,10 +147,16 @@ class MatchedSides {
  private:
   kxSideChain& Side(int k) { return k % 2 ? alongV_[k == 1] : alongU_[k == 2]; }
 
+  // The side as one curve that runs round the boundary.
+  const kxCurve& Curve(int k) {
+    if (!curves_[k].CvData()) curves_[k] = k < 2 ? sideCompoCv(Side(k)) : sideCompoCv(Side(k)).RevDir();
+    return curves_[k];
+  }
+
   const kxBound& bound_;
   const kxList<kxSideRun> runs_;
   kxSidePair alongU_, alongV_;
-  kxBound curves_;  // each side as one curve, made on demand
+  kxCurve curves_[4];  // made on demand
 };
 
 kxSurface FillMany(const kxBound& bound, kxBool force) {
@@ -186,6 +188,8 @@ kxSurface kxFillBound(const kxBound& bound, kxBool force) {
   if (bound.Size() == 4) {
     if (const kxSurface exact = ExactRevolution(bound); exact.SfData()) return exact;
   }
+  // Only the roads for four sides would see exact circles, so only they need copies without.
   kxBound cubics;
-  return boundToBez3(bound, &cubics, 1) < 0 ? kxSurface() : meshNGreg3(cubics, force);
+  const int converted = boundToBez3(bound, &cubics, bound.Size() <= 4);
+  return converted < 0 ? kxSurface() : meshNGreg3(converted ? cubics : bound, force);
 }

@@ -38,7 +38,7 @@ bool AreCoaxial(const Arc& a, const Arc& b) {
          a.normal.IsSame(b.normal, angleTol) && isOnAxis(b.centre) && isOnAxis(b.centre + b.normal);
 }
 
-// The angles about the axis of the pieces of an arc; none when it touches the axis.
+// The angles about the axis of the pieces of an arc, which is made of cubics; none when it touches the axis.
 kxDoubleAry PieceAngles(const kxCurve& arc, const kxVector& origin, const kxVector& axis) {
   const kxList<kxVector> points = kxControlPoints(arc);
   const kxDoubleAry angles(static_cast<int>(points.size()) / 3);
@@ -137,6 +137,8 @@ kxSurface FittedTo(const kxSurface& swept, const kxCurve& bottom, const kxCurve&
 bool IsExact(const kxCurve& curve) { return curve.CvData() && curve.CvData()->TstCrc(); }
 
 }  // namespace
+
+bool kxIsArc(const kxCurve& curve) { return ArcOf(curve).has_value(); }
 
 kxSurface makeRevolSurface(const kxCurve& c0, const kxCurve& c1, const kxCurve& c2, const kxCurve& c3) {
   kxAssert(IsExact(c0) == IsExact(c2));

@@ -7,8 +7,8 @@ kxSideChain::kxSideChain(const kxBound& bound, const kxSideRun& run, kxBool forc
     : pieces(run.count), back(kxUnit(run.back)), ahead(kxUnit(run.ahead)) {
   const kxDoubleAry params = run.PrmSeq(bound, force);
   knots.assign(params.begin(), params.end());
-  bool isSmooth = true;
-  for (int k = 1; k < run.count && isSmooth; ++k)
+  bool isSmooth = true;  // only forced corners leave a kink within a run
+  for (int k = 1; force && k < run.count && isSmooth; ++k)
     isSmooth = bound[run.Side(k - 1, bound)].CntStat(bound[run.Side(k, bound)], kxCntPosition);
   for (int k = 0; k < run.count; ++k) {
     const int i = run.Side(k, bound);
@@ -41,6 +41,7 @@ namespace {
 kxList<double> MergedKnots(const kxList<double>& a, const kxList<double>& b, double tol) {
   kxList<double> all(a.size() + b.size()), merged;
   std::ranges::merge(a, b, all.begin());
+  merged.reserve(all.size());
   for (const double t : all) {
     if (merged.empty() || t - merged.back() > tol) {
       merged.push_back(t);
@@ -81,8 +82,8 @@ bool CutAt(kxSideChain& side, const kxList<double>& knots, double tol) {
 }  // namespace
 
 bool mergeSidePrm(kxSideChain& a, kxSideChain& b, double tol) {
-  if (a.Size() == 1 ||
-      b.Size() == 1) {  // nothing to merge: the single piece is cut where the other has knots
+  // A single piece has no knots to merge: it is cut where the other chain has them.
+  if (a.Size() == 1 || b.Size() == 1) {
     const kxList<double> knots = a.Size() == 1 ? b.knots : a.knots;
     return CutAt(a, knots, 0) && CutAt(b, knots, 0);
   }

@@ -116,9 +116,8 @@ namespace {
 
 enum Place : int { outside = 0, onBound = 1, inside = 2 };
 
-constexpr double aimParam =
-    8.0 / 13;                     // where a ray aims at a side: no place that regular shapes line up with
-constexpr double longSide = 100;  // in tolerances: the first ray aims at a side longer than this
+constexpr double aimParam = 8.0 / 13;  // where a ray aims at a side: regular shapes don't line up with it
+constexpr double longSide = 100;       // in tolerances: the first ray aims at a side longer than this
 constexpr double grazingSine = 1.0000000000000002e-06;  // a ray that meets a side flatter runs along it
 
 const kxCvData& SideData(const kxCurve& side) {
@@ -239,7 +238,8 @@ int kxCross0::PntInBnd(const kxBound& bound, const kxPoint& p, kxPoint* on, kxVe
     }
   }
   if (up.IsZero(kxCurEps().Eps1())) return Missed(on, outside);
-  return Missed(on, RayCaster(bound, q, up, tol, inXy).Classify());
+  // Parameters lie in the xy plane, whatever normal comes with them.
+  return Missed(on, RayCaster(bound, q, inXy ? kxVector(0, 0, 1) : up, tol, inXy).Classify());
 }
 
 int kxCross0::PntInBnds(const kxArray<kxBound>& bounds, const kxPoint& p, kxPoint* on, kxVector* normal,

@@ -145,7 +145,8 @@ TEST_F(CrossTest, LatticePointsAreClassifiedExactly) {
       int place = ExactPlace(loops[0], p);
       for (std::size_t k = 1; k < loops.size() && place == 2; ++k) place -= ExactPlace(loops[k], p);
 
-      kxVector down = -z;
+      kxVector down = -z, sideways = x;
+      ASSERT_EQ(cross.PntInBnds(inParams, Param(p), nullptr, &sideways, kxFalse, kxFalse), place);
       ASSERT_EQ(cross.PntInBnds(inParams, Param(p), &out, nullptr, kxFalse, kxFalse), place);
       ASSERT_EQ(out.PtData() != nullptr, place == 1);
       ASSERT_EQ(cross.PntInBnds(inXy, Point(p), nullptr, &down, kxFalse, kxTrue), place);

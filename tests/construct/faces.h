@@ -63,7 +63,9 @@ inline double Gap(const kxSurface& surface, const test::Sheet& sheet) {
 
 class FacesTest : public WorldTest {
  protected:
-  FacesTest() : model(ByHand::Model()) { kx_World->Basic()->ChgMdl(model); }
+  explicit FacesTest(kxGeom* geom = new kxGeom1) : WorldTest(geom), model(ByHand::Model()) {
+    kx_World->Basic()->ChgMdl(model);
+  }
   ~FacesTest() override { ByHand::Delete(model); }
 
   // The front of a lamina within the bound, with an Auto surface. Its lines become Auto curves.

@@ -1,6 +1,7 @@
 // The surfaces that the level-1 library lays into boundaries.
 #include <random>
 
+#include "construct/kxBoundSides.h"
 #include "faces.h"
 #include "foundation/kxKnot.h"
 #include "support/dump.h"
@@ -168,6 +169,49 @@ TEST_F(FillTest, ExactArcsGiveExactSurfacesOfRevolution) {
     int size = 0;
     ASSERT_TRUE(ofFace.IsCano(record, &size, 1));
     EXPECT_EQ(record[0].X(), c.type);
+  }
+}
+
+TEST_F(FillTest, AnExactArcAmongOtherSidesCountsAsItsCubics) {
+  for (const double angle : {0.7, 2.0}) {
+    for (const bool isSplit : {false, true}) {
+      SCOPED_TRACE(angle + isSplit);
+      const kxCurve arc = Arc(10 * x, {}, z, angle);
+      const kxVector a = 0.5 * arc.EndPnt() + 4 * z, b = 5 * x + 3 * z, middle = (a + b) / 2;
+      const kxCurve down = Bezier({b, b + x, 9 * x + z, 10 * x});
+      const kxBound bound =
+          isSplit ? BoundOf({arc, Line(arc.EndPnt(), a), Line(a, middle), Line(middle, b), down})
+                  : BoundOf({arc, Line(arc.EndPnt(), a), Line(a, b), down});
+      const kxFace *const face = Face(bound), *const plain = Face(Plain(bound));
+      const std::string before = Dump(model);
+      EXPECT_TRUE(Fill(bound).IsSame(Fill(Plain(bound)), kxFalse, 1e-12));
+      EXPECT_TRUE(kxSurface(*face->FcSf()).IsSame(*plain->FcSf(), kxFalse, 1e-12));
+      EXPECT_EQ(Dump(model), before);
+      EXPECT_TRUE(arc.CvData()->TstCrc());
+    }
+  }
+}
+
+TEST_F(FillTest, ArcsOfSeveralEdgesGiveARevolvedSurface) {
+  const kxCurve vase = Bezier({10 * x, 14 * x + 2 * z, 4 * x + 4 * z, 7 * x + 6 * z});
+  kxBound edges;
+  boundToBez3(Swept(vase, 2), &edges, 1);
+  ASSERT_EQ(edges.Size(), 8);
+  const kxSurface surface = Fill(edges);
+  for (const double v : Even(5)) {
+    const kxVector p = At(vase, v);
+    EXPECT_TRUE(Near(At(surface, 0.4, v), p.X() / 10 * At(surface, 0.4, 0) + p.Z() * z, 1e-9));
+  }
+  EXPECT_LT(Gap(Fill(From(edges, 3)), [&](double u, double v) { return At(surface, 1 - v, u); }), 1e-9);
+}
+
+TEST_F(FillTest, AFarPlaceChangesOnlyTheRounding) {
+  const kxVector far(1e6, -2e6, 5e5);
+  for (const kxBound& bound : {Rim(Wave, 1, 1), Rim(Wave, 3, 2), Swept(Line(10 * x, 5 * x + 5 * z), 2)}) {
+    const kxBound moved = bound.Copy();
+    for (int i = 0; i < moved.Size(); ++i) moved[i].Move(far);
+    const kxSurface surface = OfFace(bound);
+    EXPECT_LT(Gap(OfFace(moved), [&](double u, double v) { return At(surface, u, v) + far; }), 1e-7);
   }
 }
 

@@ -8,6 +8,8 @@ namespace {
 
 class PatchTest : public FacesTest {
  protected:
+  using FacesTest::FacesTest;
+
   kxSurface Patch(const kxBound& bound) { return library.NGreg3(bound, kxIpPatch, kxFalse)[0]; }
   std::string Refusal(const kxBound& bound) {
     return Raised([&] { Patch(bound); });
@@ -19,6 +21,11 @@ class PatchTest : public FacesTest {
   }
 
   kxSfLib& library = *kx_World->SfLib(0);
+};
+
+class LevelZeroTest : public PatchTest {
+ protected:
+  LevelZeroTest() : PatchTest(new kxGeom0) {}
 };
 
 }  // namespace
@@ -85,4 +92,13 @@ TEST_F(PatchTest, Refusals) {
     EXPECT_EQ(Raised([&] { of->NGreg3(Polygon(Regular(3, 1)), own, kxTrue); }), "NoIntpl");
     EXPECT_EQ(Raised([&] { of->NGreg3(Polygon({{}, x, {NAN, 0, 0}, y}), own, kxTrue); }), "NoIntpl");
   }
+}
+
+TEST_F(LevelZeroTest, OnlyFourSidesOfABezierSetGetAPatch) {
+  const kxBound skew = Polygon({{}, 4 * x, {4, 4, 3}, 4 * y});
+  const kxSurface patch = Face(skew, kxSsBezier)->IntplSf(kxTrue, kxFalse, kxFalse);
+  EXPECT_LT(Gap(patch, [&](double u, double v) { return At(Patch(skew), u, v); }), 1e-14);
+  EXPECT_EQ(Face(skew, kxSsAll)->IntplSf(kxTrue, kxFalse, kxFalse).SfData(), nullptr);
+  const kxBound five = Polygon({{}, 2 * x, 4 * x, {4, 4, 3}, 4 * y});
+  EXPECT_EQ(Face(five, kxSsBezier)->IntplSf(kxTrue, kxFalse, kxTrue).SfData(), nullptr);
 }
