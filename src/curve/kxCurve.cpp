@@ -180,16 +180,18 @@ kxStat kxCurve::IsValid() const {
   return meets(StrPnt(), edge->LfHf()) && meets(EndPnt(), edge->RtHf()) ? kxStatOk : kxStatIncomplete;
 }
 
+const kxVector& kxCurve::AutoEnd(kxPrmType end) const {
+  const kxEdge* const edge = CvEd();
+  kxAssert(edge != nullptr);
+  const kxHalf* const half = end == kxPrmStart ? edge->LfHf() : edge->RtHf();
+  kxAssert(half && half->HfVx() && half->HfVx()->VxPt());
+  return half->HfVx()->VxPt()->PosPrm();
+}
+
 kxBool kxCurve::intplCurve() const {
   if (!TstAuto() || data_) return kxFalse;
-  const kxEdge* const edge = CvEd();
-  kxAssert(edge && edge->LfHf() && edge->RtHf());
-  const auto end = [](const kxHalf* half) -> const kxVector& {
-    kxAssert(half->HfVx() && half->HfVx()->VxPt());
-    return half->HfVx()->VxPt()->PosPrm();
-  };
   const_cast<kxCurve*>(this)->data_ =
-      kxReqWorld()->CvLib()->Line(end(edge->LfHf()), end(edge->RtHf()), 0.0).data_;
+      kxReqWorld()->CvLib()->Line(AutoEnd(kxPrmStart), AutoEnd(kxPrmEnd), 0.0).data_;
   return kxTrue;
 }
 

@@ -172,7 +172,8 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCurve Over(const kxPtr<kxCvData>& data) const;      // a free curve like this one, over new data
   kxCurve AsHandle(const kxPtr<kxCvData>& data) const;  // the same, with the data run as this curve runs
 
-  kxBool intplCurve() const;  // builds the line of an Auto curve without data
+  const kxVector& AutoEnd(kxPrmType end) const;  // of an Auto curve: the vertex there
+  kxBool intplCurve() const;                     // builds the line of an Auto curve without data
   void ifreeCurve() const;
   kxPolyln subPolyline(kxTsType type, int count, double tol, int mode) const;
   kxBox subBndBox(kxBoxType type, int mode) const;

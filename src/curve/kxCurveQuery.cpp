@@ -82,7 +82,10 @@ kxBool kxCurve::IsPlanar(kxVector* p, kxVector* normal, double tol) const {
 }
 
 kxBool kxCurve::IsDegen(kxVector* p, double tol) const {
-  return Held(this)->IsDegen(p, tol > 0 ? tol : CvTol());
+  if (!(tol > 0)) tol = CvTol();
+  if (TstAuto() && !p)
+    return AutoEnd(kxPrmStart).IsSame(AutoEnd(kxPrmEnd), tol);  // no line is built for that
+  return Held(this)->IsDegen(p, tol);
 }
 
 kxBool kxCurve::IsLine(kxVector* start, kxVector* end, double tol, int) const {

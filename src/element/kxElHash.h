@@ -54,6 +54,7 @@ class kxElHash : public kxMemory {
   void Check() const;
   template <class Visit>
   void ForEach(Visit visit) const {
+    if (used_ == 0) return;
     for (int i = 0; i <= size_; ++i)
       if (kxIsObject(slots_[i].element)) visit(slots_[i]);
   }
