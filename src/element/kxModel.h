@@ -107,6 +107,7 @@ class kxModel final : public kxTpEnv {
 
   kxStat GrpValid() const;  // invalid when the groups form a cycle
   kxStat IsValid() const;
+  kxStat IsStillValid();  // the same of what has changed since it last passed
 
  protected:
   kxModel(kxTpEnv* world, kxMdlType type);
@@ -127,7 +128,6 @@ class kxModel final : public kxTpEnv {
   bool LowerMaxIDs();  // false when the IDs in use lie too far below
   void ChkIndexed() const;
   kxStat ChkGroups() const;
-  kxStat IsStillValid();
 
   kxHistory* history_ = nullptr;
   double tolerance_ = 0;

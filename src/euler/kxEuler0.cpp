@@ -31,7 +31,7 @@ template <class Change>
 void WithoutHistory(kxModel* m, Change change) {
   const kxEdit::NoHistory aside(m);
   change(kx_World->Basic());
-  kxAssert(m->IsValid() != kxStatInvalid);
+  kxAssert(m->IsStillValid() != kxStatInvalid);
 }
 
 }  // namespace
