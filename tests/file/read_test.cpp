@@ -325,6 +325,25 @@ TEST_F(Reading, ANearlyFlatFaceIsFlattened) {
   EXPECT_FALSE(Traced("pas"));
 }
 
+TEST_F(Reading, FlatteningTakesCurvesAndClosedEdgesAlong) {
+  const kxVector on(7, 5, 0.004);
+  Shell sheet({{0, 0, 0},
+               {10, 0, 0},
+               {10, 10, 0},
+               {0, 10, 0},
+               on,
+               on,
+               on,
+               {5, 5, 0.004},
+               {0, 0, -1},
+               {10, -5, 0.02}});
+  sheet.Face(flat, {0, 1, 2, 3, -1, 4, 5, 6}).Edge(5, 6, Circle(7, 8)).Edge(0, 1, U1({3, 9, 1}));
+  const kxShell* const shell = Read(sheet.Twin(5, 4).Twin(6, 4));
+  EXPECT_EQ(shell->TopSf()->SfType(), kxSfIsPlane);
+  EXPECT_TRUE(Near(At(shell->ShlMdl()->FindEd(1004)->EdCv(), 0.5), {3, 5, 0.002}, 0.003));
+  EXPECT_FALSE(Traced("pas"));
+}
+
 TEST_F(Reading, AFaceBeyondRepairIsReportedAndLeftAlone) {
   for (const auto& [flags, report] : {std::pair(flat, "le plan n'est pas tessele\n"),
                                       {0, "\nAttention, une face ne passe pas. Tag = 1\n"}}) {
@@ -439,6 +458,28 @@ TEST_F(Reading, AnyBytesGiveAValidModelOrNone) {
       ASSERT_TRUE(surface->TstAuto() || std::isfinite(At(surface, 0.3, 0.6).Length())) << round;
     kx_World->MdlOp()->DelMdl(model, nullptr);
   }
+}
+
+TEST_F(Reading, TheBodyReaderLeavesAModelItsHistory) {
+  kxModel* const model = NewModel(kxMdlHistory);
+  const auto points = kxPrwNew<kxPrwShell>();
+  points->Set(kxArray<kxVector>(Square().points.data(), 4, 0), nullptr);
+  const auto face = kxPrwNew<kxPrwFace>();
+  for (const int index : {0, 1, 2}) face->AddIdx(index);
+
+  kxPrwBodyR reader;
+  reader.AddFace(face.Elem());  // before Open
+  EXPECT_FALSE(reader.Generate());
+  reader.Open();
+  EXPECT_EQ(Raised([&] { reader.AddEdge(face.Elem()); }), "Assert");
+  reader.AddShell(points.Elem());
+  reader.AddFace(face.Elem());
+  EXPECT_EQ(Counts(reader.Generate()->TopShl()), (std::array{2, 3, 3}));
+  EXPECT_TRUE(model->LcHst());
+
+  reader.Open();
+  EXPECT_EQ(Raised([&] { reader.Generate(); }), "Assert");
+  EXPECT_TRUE(model->LcHst());
 }
 
 TEST_F(Reading, TheLastTagHasNoSuccessor) {
