@@ -6,6 +6,7 @@
 #include <numeric>
 #include <utility>
 
+#include "foundation/kxStr.h"
 #include "platform/maths.h"
 
 namespace {
@@ -190,4 +191,26 @@ void QyKnotVector::Reverse() {
   for (double& knot : knots) knot = first + (last - knot);
   knots.back() = last;
   *this = QyKnotVector(degree_, std::move(knots), kxList<short>(mults_.rbegin(), mults_.rend()));
+}
+
+std::optional<QyKnotVector> QyKnotVector::Read(kxStrReader& in) {
+  short inner = 0, degree = 0;
+  in.Get(kxStrShort, 1, &inner);
+  if (!in.Get(kxStrShort, 1, &degree)) return {};
+  kxAssert(inner >= 0 && degree >= 0);
+  ChkCounts(degree, inner + 2);
+
+  if (!in.Fits(inner, kxStrDouble)) return {};
+  kxList<double> knots(inner + 2);
+  kxList<short> mults(inner + 2, static_cast<short>(degree + 1));
+  knots.back() = 1;
+  in.Get(kxStrDouble, inner, &knots[1]);
+  if (!in.Get(kxStrShort, inner, &mults[1])) return {};
+  return QyKnotVector(degree, std::move(knots), std::move(mults));
+}
+
+void QyKnotVector::Write(kxStrWriter& out) const {
+  const short inner = static_cast<short>(KnotNum() - 2), degree = static_cast<short>(degree_);
+  out.Put(kxStrShort, 1, &inner).Sep(inner > 0 ? "\n" : "").Put(kxStrShort, 1, &degree).Sep("\n");
+  out.Put(kxStrDouble, inner, &knots_[1]).Sep("\n").Put(kxStrShort, inner, &mults_[1]).Sep("\n");
 }

@@ -1,10 +1,14 @@
 // The knots of one parameter direction of a B-spline.
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "freecurve/QyPolynom.h"
 #include "freecurve/kxSpanIndex.h"
+
+class kxStrReader;
+class kxStrWriter;
 
 // A degree p and distinct, rising knots with multiplicities from 1 to p + 1; both ends have p + 1. Whatever
 // would break that, or one of the limits below, raises kxErrInvKnot and changes nothing.
@@ -30,6 +34,12 @@ class QyKnotVector {
 
   // What the constructors ask of the counts, for a caller who must allocate before he has the knots.
   static void ChkCounts(int degree, int knotNum);
+
+  // Knots over [0, 1] in the records of curves and surfaces; none when the input ends too early.
+  //
+  //   knots = n:short degree:short inner:double[n] multiplicities:short[n]
+  static std::optional<QyKnotVector> Read(kxStrReader& in);
+  void Write(kxStrWriter& out) const;
 
   int Degree() const { return degree_; }
   int KnotNum() const { return static_cast<int>(knots_.size()); }

@@ -53,38 +53,22 @@ kxCvNurbs::kxCvNurbs(kxBool asText, const char* buf, int len, int* used)
   *used = 0;
   kxStrReader in(asText, buf, len);
   kxSpType space = kxSpModel;
-  short inner = 0, degree = 0;
   in.Tag("cvnurbs");
-  in.Int(space);
-  in.Get(kxStrShort, 1, &inner);
-  if (!in.Get(kxStrShort, 1, &degree)) return;
+  if (!in.Int(space)) return;
   ReadSpace(space);
-  kxAssert(inner >= 0 && degree >= 0);
-  QyKnotVector::ChkCounts(degree, inner + 2);
-
-  if (!in.Fits(inner, kxStrDouble)) return;
-  kxList<double> values(inner + 2);
-  kxList<short> mults(inner + 2, static_cast<short>(degree + 1));
-  values.back() = 1;
-  in.Get(kxStrDouble, inner, &values[1]);
-  if (!in.Get(kxStrShort, inner, &mults[1])) return;
-  QyKnotVector knots(degree, std::move(values), std::move(mults));
-
-  if (!in.Fits(3 * knots.CtlNum(), kxStrDouble)) return;
-  kxList<kxVector> points(knots.CtlNum());
-  if (!in.Get(kxStrDouble, 3 * knots.CtlNum(), points.data())) return;
-  Take(std::move(points), std::move(knots));
+  std::optional<QyKnotVector> knots = QyKnotVector::Read(in);
+  if (!knots || !in.Fits(3 * knots->CtlNum(), kxStrDouble)) return;
+  kxList<kxVector> points(knots->CtlNum());
+  if (!in.Get(kxStrDouble, 3 * knots->CtlNum(), points.data())) return;
+  Take(std::move(points), std::move(*knots));
   *used = in.Used();
 }
 
 char* kxCvNurbs::Encode(kxBool asText, int* len) const {
   if (!knots_) kxErrNoMemory().Throw(__FILE__, __LINE__);
-  const short inner = static_cast<short>(knots_->KnotNum() - 2), degree = static_cast<short>(Degree());
   kxStrWriter out(asText);
   out.Sep("\t").Tag("cvnurbs").Int(SpType()).Sep("\n");
-  out.Put(kxStrShort, 1, &inner).Sep(inner > 0 ? "\n" : "").Put(kxStrShort, 1, &degree).Sep("\n");
-  out.Put(kxStrDouble, inner, &knots_->Knots()[1]).Sep("\n");
-  out.Put(kxStrShort, inner, &knots_->Mults()[1]).Sep("\n");
+  knots_->Write(out);
   out.Put(kxStrDouble, 3 * CtlNum(), points_.data()).Sep("\n");
   return out.Release(len);
 }

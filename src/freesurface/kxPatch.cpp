@@ -2,6 +2,7 @@
 #include "freesurface/kxPatch.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "foundation/kxEps.h"
 
@@ -18,15 +19,20 @@ class Weights {
         cubic_{(1 - t) * (1 - t) * (1 - t), 3 * t * (1 - t) * (1 - t), 3 * t * t * (1 - t), t * t * t},
         slope_{3 * (1 - t) * (1 - t), 6 * t * (1 - t), 3 * t * t} {}
 
-  kxVector Pos(const kxVector* p) const {
-    return cubic_[0] * p[0] + cubic_[1] * p[1] + cubic_[2] * p[2] + cubic_[3] * p[3];
+  // Of the cubic whose points, or one of whose coordinates, stand at p and each step further on.
+  template <class T>
+  T Pos(const T* p, int step = 1) const {
+    return cubic_[0] * p[0] + cubic_[1] * p[step] + cubic_[2] * p[2 * step] + cubic_[3] * p[3 * step];
   }
-  kxVector D1(const kxVector* p) const {
-    return slope_[0] * (p[1] - p[0]) + slope_[1] * (p[2] - p[1]) + slope_[2] * (p[3] - p[2]);
+  template <class T>
+  T D1(const T* p, int step = 1) const {
+    return slope_[0] * (p[step] - p[0]) + slope_[1] * (p[2 * step] - p[step]) +
+           slope_[2] * (p[3 * step] - p[2 * step]);
   }
-  kxVector D2(const kxVector* p) const {
-    const kxVector middle = p[2] - p[1];
-    return 6 * (1 - t_) * (middle - (p[1] - p[0])) + 6 * t_ * ((p[3] - p[2]) - middle);
+  template <class T>
+  T D2(const T* p, int step = 1) const {
+    const T middle = p[2 * step] - p[step];
+    return 6 * (1 - t_) * (middle - (p[step] - p[0])) + 6 * t_ * ((p[3 * step] - p[2 * step]) - middle);
   }
 
  private:
@@ -34,8 +40,8 @@ class Weights {
 };
 
 // The blend by s of the cubics a and b at t, and its derivatives by t and s.
-void evalBez3Pair(const kxVector* a, const kxVector* b, double t, double s, double tRate, double sRate,
-                  kxVector* pos, kxVector* dt, kxVector* ds) {
+[[gnu::flatten]] void evalBez3Pair(const kxVector* a, const kxVector* b, double t, double s, double tRate,
+                                   double sRate, kxVector* pos, kxVector* dt, kxVector* ds) {
   const Weights along(t);
   const kxVector first = along.Pos(a), last = along.Pos(b);
   if (pos) *pos = kxLerp(first, last, s);
@@ -43,26 +49,32 @@ void evalBez3Pair(const kxVector* a, const kxVector* b, double t, double s, doub
   if (ds) *ds = sRate * (last - first);
 }
 
-// The bicubic of the 16 points with its derivatives up to the given order: the rows at u, then the cubics
-// across them at v.
+// What weigh makes of each of the four columns. A row is taken as 12 numbers, which go two at a time.
+template <class Weigh>
+kxBez3 OfColumns(const kxPatch& patch, Weigh weigh) {
+  std::array<double, 12> row;
+  for (int k = 0; k < 12; ++k)
+    row[k] = weigh(reinterpret_cast<const double*>(patch.points) + k, 3 * patch.stride);
+  return std::bit_cast<kxBez3>(row);
+}
+
+// The bicubic of the 16 points with its derivatives up to the given order: the columns at v, then the cubics
+// across them at u.
 template <int order>
-inline kxSfJet Bicubic(const kxPatch& patch, double u, double v) {
+kxSfJet Bicubic(const kxPatch& patch, double u, double v) {
   const Weights atU(u), atV(v);
-  const auto rows = [&](auto weigh) {
-    return kxBez3{(atU.*weigh)(patch.Row(0)), (atU.*weigh)(patch.Row(1)), (atU.*weigh)(patch.Row(2)),
-                  (atU.*weigh)(patch.Row(3))};
-  };
   kxSfJet s;
-  const auto pos = rows(&Weights::Pos);
-  s.pos = atV.Pos(pos.data());
+  const kxBez3 pos = OfColumns(patch, [&](const double* p, int step) { return atV.Pos(p, step); });
+  s.pos = atU.Pos(pos.data());
   if constexpr (order >= 1) {
-    const auto du = rows(&Weights::D1);
-    s.du = atV.Pos(du.data());
-    s.dv = atV.D1(pos.data());
+    const kxBez3 dv = OfColumns(patch, [&](const double* p, int step) { return atV.D1(p, step); });
+    s.du = atU.D1(pos.data());
+    s.dv = atU.Pos(dv.data());
     if constexpr (order >= 2) {
-      s.duu = atV.Pos(rows(&Weights::D2).data());
-      s.duv = atV.D1(du.data());
-      s.dvv = atV.D2(pos.data());
+      const kxBez3 dvv = OfColumns(patch, [&](const double* p, int step) { return atV.D2(p, step); });
+      s.duu = atU.D2(pos.data());
+      s.duv = atU.D1(dv.data());
+      s.dvv = atU.Pos(dvv.data());
     }
   }
   return s;
@@ -97,7 +109,7 @@ void AddTwistCorrection(const kxPatch& patch, double u, double v, kxSfJet* s) {
 
 // The normal at a point of a side that is collapsed to it, from the neighbouring row or column; zero when
 // there is no such side.
-kxVector degenEdgeNormal(const kxPatch& patch, double u, double v, const kxVector& pos) {
+[[gnu::noinline]] kxVector degenEdgeNormal(const kxPatch& patch, double u, double v, kxVector pos) {
   const kxEpsValues& eps = kxCurEps();
   for (const kxPrmType side : {kxPrmV0, kxPrmU1, kxPrmV1, kxPrmU0}) {
     const auto isHere = [&](const kxVector& p) { return p.IsSame(pos, eps.Eps1()); };
@@ -115,13 +127,15 @@ kxVector degenEdgeNormal(const kxPatch& patch, double u, double v, const kxVecto
 }
 
 // The normal of a patch that is small but regular; zero otherwise.
-kxVector SmallNormal(const kxVector& du, const kxVector& dv) {
+[[gnu::noinline]] kxVector SmallNormal(kxVector du, kxVector dv) {
   const double eps = kxCurEps().Eps1();
   return du.IsZero(eps) || dv.IsZero(eps) || du.IsPara(dv, leastSine) ? kxVector() : (du % dv).Unit(0);
 }
 
+// In one piece, so that its values stay in registers.
 template <int order>
-void Evaluate(const kxPatch& patch, double u, double v, const kxSfDrv& out, double uRate, double vRate) {
+[[gnu::flatten]] void Evaluate(const kxPatch& patch, double u, double v, const kxSfDrv& out, double uRate,
+                               double vRate) {
   kxSfJet s = Bicubic<order>(patch, u, v);
   if (patch.extras) AddTwistCorrection<order>(patch, u, v, &s);
   if (out.pos) *out.pos = s.pos;

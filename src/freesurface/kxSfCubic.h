@@ -34,7 +34,10 @@ class kxSfCubic : public kxSfNet {
   explicit kxSfCubic(kxSfType type) : kxSfNet(type) {}
   kxSfCubic(const kxSfCubic& other) : kxSfNet(other) {}
 
-  void Changed() override { tabulVerdict_ = revolVerdict_ = {}; }
+  void Changed() override {
+    kxSfNet::Changed();
+    tabulVerdict_ = revolVerdict_ = {};
+  }
 
   int PatchNum(int direction) const { return count_[direction] / 3; }
   bool HasExtras() const { return static_cast<int>(ctlPnts_.size()) > count_[0] * count_[1]; }

@@ -39,6 +39,7 @@ class kxSfNet : public kxSfData {
   kxArray<kxVector> CtlPnt() const override;  // u running fastest
   using kxSfData::Knot;
   kxArray<kxKnot> Knot(kxPrmType direction) const override;
+  std::pair<int, int> NearestPiece(const kxVector& point) const override;
 
   kxSfData& Move(const kxVector& d) override;
   kxSfData& Rotate(const kxVector& point, const kxVector& axis, double angle) override;
@@ -59,7 +60,7 @@ class kxSfNet : public kxSfData {
   virtual std::span<const double> Breaks(int) const { return {}; }  // the distinct knots of a direction
   // Makes the new knots, calls TurnNet, and only then takes them: what raises has changed nothing.
   virtual void Turn(const kxNetTurn& turn) = 0;
-  virtual void Changed() = 0;  // follows every change, to drop what is cached
+  virtual void Changed() { middles_.clear(); }  // follows every change, to drop what is cached
 
   static int Index(kxPrmType direction) { return direction != kxPrmU; }
   const kxVector& At(int i, int j) const { return ctlPnts_[i + count_[0] * j]; }
@@ -96,4 +97,6 @@ class kxSfNet : public kxSfData {
   int SamplingHints() const;
   template <class Map>
   kxSfData& MapPoints(Map map);
+
+  mutable kxList<kxVector> middles_;  // of the pieces, u running fastest; empty until they are asked for
 };

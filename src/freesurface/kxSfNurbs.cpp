@@ -1,7 +1,8 @@
 // Non-rational B-spline surfaces. The record, in text with a TAB before it:
 //
 //   sfnurbs = "sfnurbs" uKnots:knots vKnots:knots points:double[3 nu nv]    v running fastest
-//   knots   = n:short degree:short inner:double[n] multiplicities:short[n]
+//
+// QyKnotVector has the form of the knots.
 #include "freesurface/kxSfNurbs.h"
 
 #include <algorithm>
@@ -17,30 +18,6 @@ namespace {
 
 constexpr double vanishing2 = 1e-12;  // a derivative whose square is smaller counts as none
 constexpr double coarseFactor = 10;   // on the tolerance of the sampling type kxTsTwoGrid
-
-std::optional<QyKnotVector> ReadKnots(kxStrReader& in) {
-  short inner = 0, degree = 0;
-  in.Get(kxStrShort, 1, &inner);
-  kxAssert(inner >= 0);
-  in.Get(kxStrShort, 1, &degree);
-  kxAssert(degree >= 0);
-  if (!in.Fits(inner, kxStrDouble)) return {};
-  kxList<double> knots(inner + 2, 1);
-  kxList<short> mults(inner + 2, static_cast<short>(degree + 1));
-  knots[0] = 0;
-  in.Get(kxStrDouble, inner, &knots[1]);
-  if (!in.Get(kxStrShort, inner, &mults[1])) return {};
-  return QyKnotVector(degree, inner + 2, knots.data(), mults.data());
-}
-
-void WriteKnots(const QyKnotVector& knots, kxStrWriter& out) {
-  const short inner = static_cast<short>(knots.KnotNum() - 2), degree = static_cast<short>(knots.Degree());
-  out.Put(kxStrShort, 1, &inner).Sep(inner ? "\n" : "").Put(kxStrShort, 1, &degree).Sep("\n");
-  out.Put(kxStrDouble, inner, &knots.Knots()[1])
-      .Sep("\n")
-      .Put(kxStrShort, inner, &knots.Mults()[1])
-      .Sep("\n");
-}
 
 QyKnotVector FromSequence(int degree, int count, const double* sequence, double tol) {
   const std::int64_t size = std::int64_t{count} + degree + 1;
@@ -115,7 +92,7 @@ kxSfNurbs::kxSfNurbs(kxBool asText, const char* buf, int len, int* used) : kxSfN
   *used = 0;
   kxStrReader in(asText, buf, len);
   in.Tag("sfnurbs");
-  std::optional<QyKnotVector> u = ReadKnots(in), v = ReadKnots(in);
+  std::optional<QyKnotVector> u = QyKnotVector::Read(in), v = QyKnotVector::Read(in);
   if (!u || !v) return;
   const int count = u->CtlNum() * v->CtlNum();
   if (!in.Fits(count, kxStrVector)) return;
@@ -131,7 +108,7 @@ char* kxSfNurbs::Encode(kxBool asText, int* len) const {
   exchange.Apply(ctlPnts_.data(), count_[0], count_[1], stored.data());
   kxStrWriter out(asText);
   out.Sep("\t").Tag("sfnurbs").Sep("\n");
-  for (const QyKnotVector& knots : knots_) WriteKnots(knots, out);
+  for (const QyKnotVector& knots : knots_) knots.Write(out);
   return out.Put(kxStrDouble, 3 * static_cast<int>(stored.size()), stored.data()).Sep("\n").Release(len);
 }
 
@@ -343,5 +320,6 @@ void kxSfNurbs::Turn(const kxNetTurn& turn) {
 }
 
 void kxSfNurbs::Changed() {
+  kxSfNet::Changed();
   for (kxList<kxVector>& coefs : polynoms_) coefs = kxList<kxVector>();
 }

@@ -157,6 +157,7 @@ void kxSfData::PiecePosDrv(int, int, double s, double t, kxVector* pos, kxVector
   PosDrv(s, t, pos, ds, dt);
 }
 kxBox kxSfData::PieceBox(int, int) const { return BndBox(0); }
+std::pair<int, int> kxSfData::NearestPiece(const kxVector&) const { return {0, 0}; }
 
 // Exact surfaces of revolution.
 

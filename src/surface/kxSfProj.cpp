@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <tuple>
 #include <utility>
 
 #include "foundation/kxBox.h"
@@ -297,16 +298,8 @@ kxVector PieceSearch::At(const int (&at)[2], const double (&param)[2]) const {
 }
 
 void PieceSearch::StartNearest() {
-  startDist2_ = std::numeric_limits<double>::infinity();
-  for (int j = 0; j < count_[1]; ++j) {
-    for (int i = 0; i < count_[0]; ++i) {
-      const double dist2 = (At({i, j}, {0.5, 0.5}) - point_).Length2();
-      if (!(dist2 < startDist2_)) continue;
-      startDist2_ = dist2;
-      first_[0] = i;
-      first_[1] = j;
-    }
-  }
+  std::tie(first_[0], first_[1]) = data_.NearestPiece(point_);
+  startDist2_ = (At(first_, start_) - point_).Length2();
 }
 
 void PieceSearch::StartAt(double u, double v) {

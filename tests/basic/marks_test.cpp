@@ -104,7 +104,7 @@ TEST_F(MarksTest, ChangesDropWhatWasBuiltOnDemand) {
   const auto dropped = [&](auto reset) {
     for (int i = 1; i <= 2; ++i) {
       kxTestAccess::Data(s.Cv(i)) = NewArc();
-      kxTestAccess::Data(s.Sf(i)) = new Hill;
+      kxTestAccess::Data(s.Sf(i)) = NewHill();
     }
     for (int i = 1; i <= 3; ++i) s.F(i)->SetWork(4), s.Sf(i)->SetWork(12);
     reset();

@@ -24,7 +24,7 @@ void Bend(const Scene& s, kxEdge* edge, kxCurve* twin, bool hasData = true) {
   s.basic->Tcv3(edge, curve);
 }
 void Cover(const Scene& s, kxFace* face, kxSurface* twin, bool hasData = true) {
-  kxSurface* const surface = twin || !hasData ? new kxSurface : new kxSurface(new Hill);
+  kxSurface* const surface = twin || !hasData ? new kxSurface : new kxSurface(NewHill());
   s.Make(&kxBasic::Msf, surface);
   if (twin) s.basic->MrkSd(twin), s.basic->Csf(twin, surface, kxTrue);
   s.basic->Tsf3(face, surface);

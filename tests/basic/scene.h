@@ -15,7 +15,7 @@
 #include "support/complete.h"
 #include "support/curves.h"
 #include "support/dump.h"
-#include "support/surfaces.h"
+#include "support/free_surfaces.h"
 #include "surface/kxSfSet.h"
 #include "surface/kxSurface.h"
 
@@ -29,14 +29,7 @@ struct kxTestAccess::Basic {
 
 // Geometry that is neither a line nor a plane.
 inline kxCvData* NewArc() { return test::NewBezier({{{0, 0, 0}, {1, 1, 0}, {2, 1, 0}, {3, 0, 0}}}); }
-struct Hill : test::Surface {
-  Hill() : test::Surface([](test::Jet u, test::Jet v) { return test::Point{u, v, u * v}; }, {0, 0.5, 1}) {}
-  int MaxLen(kxBool) const override { return 16; }
-  char* Encode(kxBool asText, int* len) const override {
-    return kxStrWriter(asText).Tag("hill   ").Release(len);
-  }
-  Hill* Copy() const override { return new Hill; }
-};
+inline kxSfData* NewHill() { return test::Sheet({}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}).SfData()->Copy(); }
 
 struct Scene {
   explicit Scene(kxModel* model) : model(model) {}
@@ -106,7 +99,7 @@ struct Scene {
   void MakeNoPt() const { Make(&kxBasic::Mpt, new kxPoint); }
   void MakeCv() const { Make(&kxBasic::Mcv, new kxCurve(NewArc(), model->MdlTol())); }
   void MakeNoCv() const { Make(&kxBasic::Mcv, new kxCurve); }
-  void MakeSf() const { Make(&kxBasic::Msf, new kxSurface(new Hill)); }
+  void MakeSf() const { Make(&kxBasic::Msf, new kxSurface(NewHill())); }
   void MakeNoSf() const { Make(&kxBasic::Msf, new kxSurface); }
 
   static kxPtr<kxAtData> Value(const char* name, std::initializer_list<int> numbers) {

@@ -20,7 +20,7 @@
 #include "support/curves.h"
 #include "support/dump.h"
 #include "support/failing_heap.h"
-#include "support/surfaces.h"
+#include "support/free_surfaces.h"
 #include "surface/kxSfSet.h"
 #include "surface/kxSurface.h"
 
@@ -158,7 +158,7 @@ struct Pick {
     if (Coin()) curve->SetCano(quarter, std::size(quarter));
     return curve;
   }
-  kxSurface* Sheet() { return new kxSurface(new test::Sheet(Vector(), Vector(), Vector(), Vector())); }
+  kxSurface* Sheet() { return new kxSurface(test::Sheet(Vector(), Vector(), Vector(), Vector())); }
   kxElem* Carrier() {
     static constexpr kxElType types[] = {kxElVertex, kxElHalf,  kxElEdge,  kxElLoop,   kxElFace,
                                          kxElShell,  kxElGroup, kxElPoint, kxElSurface};

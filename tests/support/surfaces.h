@@ -12,7 +12,6 @@
 #include "foundation/kxBox.h"
 #include "foundation/kxKnot.h"
 #include "foundation/kxMatrix.h"
-#include "foundation/kxStr.h"
 #include "mesh/kxPolygon.h"
 #include "surface/kxSfData.h"
 
@@ -146,6 +145,16 @@ class Surface : public kxSfData {
     kxPtr<kxSfData>(Segment(i, j))->PosDrv(s, t, pos, ds, dt);
   }
   kxBox PieceBox(int i, int j) const override { return kxPtr<kxSfData>(Segment(i, j))->BndBox(0); }
+  std::pair<int, int> NearestPiece(const kxVector& point) const override {
+    std::vector<double> distances;
+    for (int k = 0; k < Pieces(0) * Pieces(1); ++k) {
+      kxVector middle;
+      PiecePosDrv(k % Pieces(0), k / Pieces(0), 0.5, 0.5, &middle, nullptr, nullptr);
+      distances.push_back((middle - point).Length());
+    }
+    const int nearest = std::ranges::min_element(distances) - distances.begin();
+    return {nearest % Pieces(0), nearest / Pieces(0)};
+  }
   int Segment(kxDoubleAry* uKnots, kxDoubleAry* vKnots, kxArray<kxVector>*, kxArray<kxVector>*,
               kxArray<kxVector>*, kxArray<kxVector>*) const override {
     if (uKnots) *uKnots = Breaks(0);
@@ -153,41 +162,13 @@ class Surface : public kxSfData {
     return Pieces(0) * Pieces(1);
   }
 
-  Surface& Move(const kxVector& d) override { return Surface::Trans(kxMatrix().Move(d)); }
-  Surface& Rotate(const kxVector& point, const kxVector& axis, double angle) override {
-    return Surface::Trans(kxMatrix().Move(-point).Rotate(axis, angle).Move(point));
-  }
-  Surface& Scale(const kxVector& centre, double factor) override {
-    return Surface::Trans(kxMatrix().Move(-centre).Scale(factor).Move(centre));
-  }
-  Surface& Mirror(const kxVector& point, const kxVector& normal) override {
-    kxVector x(1, 0, 0), y(0, 1, 0), z(0, 0, 1), origin;
-    x.Mirror(normal), y.Mirror(normal), z.Mirror(normal), origin.Mirror(point, normal);
-    return Surface::Trans(kxMatrix(origin, x, y, z, 0, 0, kxPrjNone));
-  }
-  Surface& Trans(const kxMatrix& m) override {
-    return Wrap([m](const Map& map, Jet u, Jet v) {
-      const Point p = map(u, v);
-      const auto column = [&](int j) {
-        return m.M(0, j) * p.x + m.M(1, j) * p.y + m.M(2, j) * p.z + m.M(3, j);
-      };
-      return Point{column(0), column(1), column(2)};
-    });
-  }
-  Surface& Reverse() override {
-    std::swap(breaks_[0], breaks_[1]);
-    return Wrap([](const Map& map, Jet u, Jet v) { return map(v, u); });
-  }
-  Surface& RotPrm(int code) override {
-    for (int k = code & 3; k > 0; --k) {
-      for (double& t : breaks_[0]) t = 1 - t;
-      std::reverse(breaks_[0].begin(), breaks_[0].end());
-      std::swap(breaks_[0], breaks_[1]);
-      Wrap([](const Map& map, Jet u, Jet v) { return map(1 - v, u); });
-    }
-    return *this;
-  }
-
+  Surface& Move(const kxVector&) override { Refuse(); }
+  Surface& Rotate(const kxVector&, const kxVector&, double) override { Refuse(); }
+  Surface& Scale(const kxVector&, double) override { Refuse(); }
+  Surface& Mirror(const kxVector&, const kxVector&) override { Refuse(); }
+  Surface& Trans(const kxMatrix&) override { Refuse(); }
+  Surface& Reverse() override { Refuse(); }
+  Surface& RotPrm(int) override { Refuse(); }
   kxStat IsValid() const override { return kxSfData::IsValid(); }
   int MaxLen(kxBool) const override { return Refuse(); }
   char* Encode(kxBool, int*) const override { return Refuse(), nullptr; }
@@ -205,73 +186,10 @@ class Surface : public kxSfData {
  private:
   int Pieces(int d) const { return static_cast<int>(breaks_[d].size()) - 1; }
   kxDoubleAry Breaks(int d) const { return {breaks_[d].data(), Pieces(d) + 1, 0}; }
-  template <class Change>
-  Surface& Wrap(Change change) {
-    map_ = [map = std::move(map_), change](Jet u, Jet v) { return change(map, u, v); };
-    return *this;
-  }
   [[noreturn]] static int Refuse() { kxErrNoSupport().Throw(__FILE__, __LINE__); }
 
   Map map_;
   std::vector<double> breaks_[2];
-};
-
-// The surface origin + u x + v y + uv bend, which transforms change without rounding more than its vectors.
-class Sheet : public Surface {
- public:
-  Sheet(const kxVector& origin, const kxVector& x, const kxVector& y, const kxVector& bend)
-      : Surface(
-            [this](Jet u, Jet v) {
-              const auto sum = [&](auto part) {
-                return part(origin_) + part(x_) * u + part(y_) * v + part(bend_) * (u * v);
-              };
-              return Point{sum([](const kxVector& p) { return Jet(p.X()); }),
-                           sum([](const kxVector& p) { return Jet(p.Y()); }),
-                           sum([](const kxVector& p) { return Jet(p.Z()); })};
-            },
-            {0, 0.5, 1}),
-        origin_(origin),
-        x_(x),
-        y_(y),
-        bend_(bend) {}
-
-  Sheet* Copy() const override { return new Sheet(origin_, x_, y_, bend_); }
-  Sheet& Move(const kxVector& d) override {
-    return Change([&](kxVector& p) { p.Move(d); });
-  }
-  Sheet& Rotate(const kxVector& point, const kxVector& axis, double angle) override {
-    return Change([&](kxVector& p) { p.Rotate(point, axis, angle); });
-  }
-  Sheet& Scale(const kxVector& centre, double factor) override {
-    return Change([&](kxVector& p) { p.Scale(centre, factor); });
-  }
-  Sheet& Mirror(const kxVector& point, const kxVector& normal) override {
-    return Change([&](kxVector& p) { p.Mirror(point, normal); });
-  }
-  Sheet& Trans(const kxMatrix& m) override {
-    return Change([&](kxVector& p) { p *= m; });
-  }
-  Sheet& Reverse() override { return std::swap(x_, y_), *this; }
-
-  int MaxLen(kxBool) const override { return 512; }
-  char* Encode(kxBool asText, int* len) const override {
-    return kxStrWriter(asText).Tag("sheet  ").Vector(origin_).Vector(x_).Vector(y_).Vector(bend_).Release(
-        len);
-  }
-
- private:
-  template <class Each>  // of its corners
-  Sheet& Change(Each each) {
-    kxVector origin = origin_, x = origin_ + x_, y = origin_ + y_, end = x + y_ + bend_;
-    each(origin), each(x), each(y), each(end);
-    origin_ = origin;
-    x_ = x - origin;
-    y_ = y - origin;
-    bend_ = end - x - y_;
-    return *this;
-  }
-
-  kxVector origin_, x_, y_, bend_;
 };
 
 // z = height(x, y) over the unit square, scaled by size.

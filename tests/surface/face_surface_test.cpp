@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <numbers>
 #include <vector>
 
 #include "basic/kxBasic.h"
@@ -13,6 +14,7 @@
 #include "mesh/kxPolygon.h"
 #include "support/by_hand.h"
 #include "support/curves.h"
+#include "support/free_surfaces.h"
 #include "support/maths.h"
 #include "support/raised.h"
 #include "support/surfaces.h"
@@ -21,7 +23,6 @@
 #include "surface/kxSfPlane.h"
 
 using ByHand = kxTestAccess::ByHand;
-using test::Jet;
 
 namespace {
 
@@ -89,9 +90,10 @@ void Build(const kxSurface* surface) {
 bool HasData(const kxSurface* surface) { return kxTestAccess::Data(surface) != nullptr; }
 
 kxSurface Hill() {
-  return kxSurface(new test::Surface([](Jet u, Jet v) {
-    return test::Point{4 * u, 4 * v, Sin(test::pi * u) * Sin(test::pi * v)};
-  }));
+  return test::SplineData(
+             2, 2, {}, {},
+             [](double u, double v) { return kxVector(4 * u, 4 * v, u == 0.5 && v == 0.5 ? 4 : 0); })
+      .Surface();
 }
 
 }  // namespace
@@ -184,7 +186,7 @@ TEST_F(FaceSurfaceTest, BuiltDataMayBeKept) {
 }
 
 TEST_F(FaceSurfaceTest, ExactCirclesAreHiddenOnce) {
-  const kxVector circle[] = {{1, 2, 0}, {}, x, y, z, {test::pi, 0, 0}};
+  const kxVector circle[] = {{1, 2, 0}, {}, x, y, z, {std::numbers::pi, 0, 0}};
   kxEdge* const edge = shell->TopEd();
   kxCurve arc(test::NewBezier({2 * x, 2 * x + 2 * y, -2 * x + 2 * y, -2 * x}), model->MdlTol());
   ASSERT_TRUE(arc.SetCano(circle, 6));
@@ -235,8 +237,8 @@ TEST_F(FaceSurfaceTest, MarksOrderAndValidity) {
 
 // The data of a model is replaced, not changed, for all its faces.
 TEST_F(FaceSurfaceTest, ExactShapesOfAModel) {
-  const kxVector cylinder[] = {{2, 1, 0}, {}, x, y, z, {test::pi, 3, 0}, {}, x, x + 4 * z};
-  const kxSurface free(new test::Surface([](Jet u, Jet v) { return test::Point{u, v, u * v}; }, {0, 0.5, 1}));
+  const kxVector cylinder[] = {{2, 1, 0}, {}, x, y, z, {std::numbers::pi, 3, 0}, {}, x, x + 4 * z};
+  const kxSurface free = Hill();
   kxFace* const back = face->NextFc();
   ByHand::Give<kxSfSet>(shell, kxSsAll);
   ByHand::Cover(face, free);
@@ -257,17 +259,27 @@ TEST_F(FaceSurfaceTest, Boxes) {
     if (p.Y() == 0 && q.Y() == 0) ByHand::Bend(edge, kxCurve(test::NewBezier({p, p - z, q - z, q}), 1e-5));
   }
   const kxSurface hill = Hill(), plane = kxSurface().Plane(1, 1, {}, x, y, z, 0, 0, 4, 4);
+  const kxSurface formula(new test::Surface(
+      [](test::Jet u, test::Jet v) {
+        return test::Point{u, v, 0};
+      },
+      {0, 0.5, 1}));
   const struct {
     const kxSurface& surface;
     kxBool faceBox;
     kxBoxType type;
     bool hasMiddle, hasBulge;
   } cases[] = {
-      {hill, kxTrue, kxBoxPoints, false, false},  {hill, kxTrue, kxBoxCurves, false, true},
-      {hill, kxTrue, kxBoxWhole, true, false},    {hill, kxFalse, kxBoxPoints, false, false},
-      {hill, kxFalse, kxBoxWhole, true, false},   {plane, kxTrue, kxBoxWhole, false, true},
-      {plane, kxFalse, kxBoxWhole, false, false}, {plane, kxFalse, kxBoxCurves, false, false},
-      {hill, kxFalse, kxBoxCurves, false, true},  // its sides can't be made: the face's box
+      {hill, kxTrue, kxBoxPoints, false, false},
+      {hill, kxTrue, kxBoxCurves, false, true},
+      {hill, kxTrue, kxBoxWhole, true, false},
+      {hill, kxFalse, kxBoxPoints, false, false},
+      {hill, kxFalse, kxBoxWhole, true, false},
+      {plane, kxTrue, kxBoxWhole, false, true},
+      {plane, kxFalse, kxBoxWhole, false, false},
+      {plane, kxFalse, kxBoxCurves, false, false},
+      {hill, kxFalse, kxBoxCurves, false, false},
+      {formula, kxFalse, kxBoxCurves, false, true},  // its sides can't be made: the face's box
   };
   const double epsMdl = kx_Eps->EpsMdl();
   for (const auto& c : cases) {
@@ -368,19 +380,9 @@ TEST_F(FaceSurfaceTest, OrientationAgainstABoundary) {
     for (int i = 0; i < n; ++i) bounds[0][i] = kxCurve().Line(corners[i], corners[(i + 1) % n], 0.0);
     return bounds;
   };
-  struct Tube : test::Surface {  // closed in u, so that its border encloses nothing
-    Tube()
-        : Surface(
-              [](Jet u, Jet v) {
-                return test::Point{Cos(2 * test::pi * u), Sin(2 * test::pi * u), 2 * v};
-              },
-              {0, 0.5, 1}) {}
-    kxCvData* IsoPrm(kxPrmType type, double value) const override {
-      return type == kxPrmU ? new kxCvLine(At(value, 0), At(value, 1), kxSpModel)
-                            : new kxCvLine(At(0, value), At(1, value), kxSpModel);
-    }
-  };
-  const kxSurface plane = kxSurface().Plane(kxVector(), z), tube(new Tube);
+  const kxSurface plane = kxSurface().Plane(kxVector(), z);
+  // Closed in u, so that its border encloses nothing.
+  const kxSurface tube = test::Revolved(test::LineProfile(1, 0, 1, 2), 2 * std::numbers::pi);
   const struct {
     const kxSurface& surface;
     std::vector<kxVector> corners;  // counter-clockwise, seen from the side of the normal

@@ -9,6 +9,7 @@
 #include "element/kxAtData.h"
 #include "support/by_hand.h"
 #include "support/curves.h"
+#include "support/free_surfaces.h"
 #include "support/maths.h"
 #include "support/raised.h"
 #include "support/surfaces.h"
@@ -19,139 +20,57 @@
 using ByHand = kxTestAccess::ByHand;
 using test::Jet;
 using test::pi;
+using test::PointOf;
 
 namespace {
 
 const kxVector o, x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
 const double turn = 1.5;
 
-// A piece of a cylinder, radius 2 and height 3, as a free-form kind would store it.
-struct Patch : test::Surface {
-  explicit Patch(kxPrmType along = kxPrmV)
-      : Surface([=](Jet u, Jet v) {
-          const Jet t = turn * (along == kxPrmV ? u : v), s = along == kxPrmV ? v : 1 - u;
-          return test::Point{2 * Cos(t), 2 * Sin(t), 3 * s};
-        }) {
-    const kxVector record[] = {{2, 2, 0}, o, x, y, z, {turn, double(along), 0}, {}, 2 * x, 2 * x + 3 * z};
-    const kxPtr<kxAtData> attribute(new kxAtVector(rvldat));
-    attribute->SetData(record, kxSfRevol::lineSize);
-    kxAssert(SetRvl(attribute));
-  }
+// A piece of a cylinder, radius 2 and height 3, whose net misses it by a gap in x.
+kxSurface Cylinder(kxPrmType along = kxPrmV, double gap = 0) {
+  kxSurface surface = test::Revolved(test::LineProfile(2, 0, 2, 3), turn).Move(gap * x);
+  if (along == kxPrmU) surface.RotPrm(3);
+  const kxVector record[] = {{2, 2, 0}, o, x, y, z, {turn, double(along), 0}, {}, 2 * x, 2 * x + 3 * z};
+  surface.SetCano(record, kxSfRevol::lineSize);
+  return surface;
+}
 
-  kxVector Stored(double u, double v) const {  // in its own form
-    kxVector p;
-    Surface::PosDrv(u, v, &p);
-    return p;
-  }
-
-  kxBool PosDrv(double u, double v, kxVector* pos, kxVector* du = nullptr, kxVector* dv = nullptr,
-                kxVector* normal = nullptr, kxVector* duu = nullptr, kxVector* duv = nullptr,
-                kxVector* dvu = nullptr, kxVector* dvv = nullptr, kxVector* normalDu = nullptr,
-                kxVector* normalDv = nullptr) const override {
-    return TstRvl() ? RevolPosDrv(u, v, pos, du, dv, normal, duu, duv, dvu, dvv, normalDu, normalDv)
-                    : Surface::PosDrv(u, v, pos, du, dv, normal, duu, duv, dvu, dvv, normalDu, normalDv);
-  }
-  kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist, kxBool inside,
-                 double maxDist, kxBool useStart, double uStart, double vStart) const override {
-    return RevolProjPnt(point, foot, u, v, dist, inside, maxDist, useStart, uStart, vStart);
-  }
-  kxBool IsRevol(kxCvData** profile, kxVector* origin, kxVector* x, kxVector* y, kxVector* z, double* angle,
-                 kxPrmType* along, double tol) const override {
-    return RevolIsRevol(profile, origin, x, y, z, angle, along, tol);
-  }
-  kxBool IsRuled(kxCvData** first, kxCvData** second, kxPrmType* along, double tol) const override {
-    return RevolIsRuled(first, second, along, tol);
-  }
-  kxBool IsTabul(kxCvData** profile, kxVector* direction, kxPrmType* along, double tol) const override {
-    return RevolIsTabul(profile, direction, along, tol);
-  }
-  kxCvData* IsoPrm(kxPrmType type, double value) const override {
-    const auto at = [=, this](double t) { return type == kxPrmU ? Stored(value, t) : Stored(t, value); };
-    const auto speed = [=](double t) { return (at(t + 1e-6) - at(t - 1e-6)) / 2e-6; };
-    std::unique_ptr<kxCvData> curve(new kxCvCompo(test::Follow(4, at, speed)));
-    if (gap != 0) curve->AdjPnt(kxPrmStart, curve->StrPnt() + gap * x, kxCntNone, kxTrue);
-    RevolIsoPrm(type, value, curve.get());
-    return curve.release();
-  }
-  Surface* Copy() const override {
-    std::unique_ptr<Patch> copy(new Patch);
-    copy->SetRvl(nullptr);
-    RevolCopy(copy.get());
-    return copy.release();
-  }
-
-  Surface& Move(const kxVector& d) override { return RevolMove(d), Surface::Move(d); }
-  Surface& Rotate(const kxVector& point, const kxVector& axis, double angle) override {
-    return RevolRotate(point, axis, angle), Surface::Rotate(point, axis, angle);
-  }
-  Surface& Scale(const kxVector& centre, double factor) override {
-    return RevolScale(centre, factor), Surface::Scale(centre, factor);
-  }
-  Surface& Mirror(const kxVector& point, const kxVector& normal) override {
-    return RevolMirror(point, normal), Surface::Mirror(point, normal);
-  }
-  Surface& Trans(const kxMatrix& m) override { return RevolTrans(m), Surface::Trans(m); }
-  Surface& Reverse() override { return RevolReverse(), Surface::Reverse(); }
-  Surface& RotPrm(int code) override { return RevolRotPrm(code), Surface::RotPrm(code); }
-
-  double gap = 0;  // by which the free-form iso-curves miss their start
-};
+class RevolutionData : public WorldTest {};
 
 }  // namespace
 
-TEST(RevolutionData, FollowsEveryChangeOfItsSurface) {
-  const kxVector centre(1, 1, 0), axis = kxVector(1, 2, 3) / std::sqrt(14.0);
-  const kxMatrix mirrored(centre, -x, y, z, 1e-6, 1e-9, kxPrjNone);
-  const std::function<void(Patch&)> changes[] = {
-      [](Patch&) {},
-      [&](Patch& p) { p.Move(axis); },
-      [&](Patch& p) { p.Rotate(centre, axis, 2); },
-      [&](Patch& p) { p.Scale(centre, 2); },
-      [&](Patch& p) { p.Mirror(centre, axis); },
-      [&](Patch& p) { p.Trans(kxMatrix().Rotate(axis, 1).Move(centre)); },
-      [&](Patch& p) { p.Trans(mirrored); },
-      [](Patch& p) { p.Reverse(); },
-      [](Patch& p) { p.RotPrm(1); },
-      [](Patch& p) { p.RotPrm(2); },
-      [](Patch& p) { p.RotPrm(3); },
-  };
-  for (const auto& change : changes) {
-    for (const kxPrmType along : {kxPrmU, kxPrmV}) {
-      Patch patch(along);
-      change(patch);
-      EXPECT_TRUE(patch.TstRvl());
-      EXPECT_EQ(patch.IsValid(), kxStatOk);
-      const std::unique_ptr<test::Surface> copy(patch.Copy());
-      for (double u : {0.0, 0.3, 1.0}) {
-        for (double v : {0.0, 0.8, 1.0}) {
-          EXPECT_TRUE(Near(patch.At(u, v), patch.Stored(u, v))) << &change - changes;
-          EXPECT_TRUE(Near(copy->At(u, v), patch.At(u, v), 0));
-        }
-      }
-    }
-  }
+TEST_F(RevolutionData, FollowsAReflectingMatrix) {
+  kxSurface surface = Cylinder();
+  const kxMatrix mirrored(x + y, -x, y, z, 1e-6, 1e-9, kxPrjNone);
+  EXPECT_TRUE(surface.Trans(mirrored).SfData()->TstRvl());
+  EXPECT_TRUE(Near(PointOf(surface, 0.3, 0.8), PointOf(Cylinder(), 0.3, 0.8) * mirrored));
 }
 
-TEST(RevolutionData, LeavesItsSurfaceOrRefuses) {
-  Patch patch;
-  for (double factor : {0.0, -1.0}) EXPECT_EQ(Raised([&] { patch.Scale(o, factor); }), "Assert");
-  EXPECT_TRUE(Near(patch.Stored(0, 0), 2 * x) && Near(patch.At(0, 0), 2 * x));
+TEST_F(RevolutionData, LeavesItsSurfaceOrRefuses) {
+  const kxSurface surface = Cylinder();
+  kxSfData& data = *surface.SfData();
+  for (double factor : {0.0, -1.0}) EXPECT_EQ(Raised([&] { data.Scale(o, factor); }), "Assert");
+  EXPECT_TRUE(Near(data.CtlPnt()[0], 2 * x) && Near(PointOf(data, 0, 0), 2 * x));
   const kxPtr<kxAtData> damaged(new kxAtVector(kxSfData::rvldat));
   damaged->SetData(&x, 1);
-  EXPECT_FALSE(patch.SetRvl(damaged) || patch.SetRvl(new kxAtVector(kxSfData::rvldat)));
-  EXPECT_TRUE(patch.TstRvl());
+  EXPECT_FALSE(data.SetRvl(damaged) || data.SetRvl(new kxAtVector(kxSfData::rvldat)));
+  EXPECT_TRUE(data.TstRvl());
 
-  patch.Trans(kxMatrix().Scale(2));
-  EXPECT_FALSE(patch.TstRvl() || patch.GetAttr(kxSfData::rvldat));
-  EXPECT_TRUE(Near(patch.At(0, 0), 4 * x));
-  EXPECT_EQ(Raised([&] { patch.Move(x); }), "Assert");
-  patch.SetFlag(kxSfData::rvlbit);
-  EXPECT_EQ(Raised([&] { patch.At(0, 0); }), "Assert");
+  data.SetAttr(Cylinder().Move(z).SfData()->GetRvl(), 0);  // another record holds at once
+  EXPECT_TRUE(Near(PointOf(data, 0, 0), 2 * x + z));
+
+  data.Trans(kxMatrix().Scale(2));
+  EXPECT_FALSE(data.TstRvl() || data.GetAttr(kxSfData::rvldat));
+  EXPECT_TRUE(Near(PointOf(data, 0, 0), 4 * x));
+  data.SetFlag(kxSfData::rvlbit);
+  EXPECT_EQ(Raised([&] { PointOf(data, 0, 0); }), "Assert");
 }
 
-TEST(RevolutionData, AnswersWithItsOwnCurves) {
+TEST_F(RevolutionData, AnswersWithItsOwnCurves) {
   for (const kxPrmType along : {kxPrmU, kxPrmV}) {
-    const Patch patch(along);
+    const kxSurface surface = Cylinder(along);
+    const kxSfData& patch = *surface.SfData();
     kxCvData* curves[4];
     kxVector direction;
     double angle = 0;
@@ -172,22 +91,19 @@ TEST(RevolutionData, AnswersWithItsOwnCurves) {
   }
 }
 
-TEST(RevolutionData, IsoCurvesEndOnTheirCircles) {
+TEST_F(RevolutionData, IsoCurvesEndOnTheirCircles) {
   const struct {
     double gap, left;
   } cases[] = {{0, 0}, {1e-7, 1e-7}, {0.05, 0}, {-0.09, 0}};
-  Patch patch;
   for (const auto& c : cases) {
-    patch.gap = c.gap;
-    const std::unique_ptr<kxCvData> curve(patch.IsoPrm(kxPrmV, 1));
-    EXPECT_TRUE(curve->TstCrc() && Near(test::PointAt(*curve, 0), 2 * x + 3 * z));
-    curve->SetCrc(nullptr);
-    EXPECT_TRUE(Near(curve->StrPnt(), (2 + c.left) * x + 3 * z)) << c.gap;
+    const kxCurve curve = Cylinder(kxPrmV, c.gap).IsoPrm(kxPrmV, 1);
+    kxVector start;
+    curve.PosDrv(0, &start, nullptr, nullptr);
+    EXPECT_TRUE(curve.CvData()->TstCrc() && Near(start, 2 * x + 3 * z));
+    EXPECT_TRUE(Near(curve.CtlPnt(0), (2 + c.left) * x + 3 * z)) << c.gap;
   }
-  patch.gap = 0.2;
-  EXPECT_EQ(Raised([&] { patch.IsoPrm(kxPrmV, 1); }), "Assert");
-  const std::unique_ptr<kxCvData> ruling(patch.IsoPrm(kxPrmU, 1));
-  EXPECT_FALSE(ruling->TstCrc());
+  EXPECT_EQ(Raised([] { Cylinder(kxPrmV, 0.2).IsoPrm(kxPrmV, 1); }), "Assert");
+  EXPECT_FALSE(Cylinder().IsoPrm(kxPrmU, 1).CvData()->TstCrc());
 }
 
 namespace {

@@ -3,19 +3,17 @@
 
 #include <functional>
 #include <memory>
+#include <numbers>
 #include <string>
 
 #include "curve/kxCurve.h"
-#include "curve/kxCvLine.h"
 #include "element/kxAtData.h"
+#include "support/free_surfaces.h"
 #include "support/maths.h"
 #include "support/raised.h"
 #include "support/records.h"
-#include "support/surfaces.h"
 #include "support/world.h"
 #include "surface/kxSurface.h"
-
-using test::Jet;
 
 namespace {
 
@@ -24,20 +22,16 @@ const kxVector origin(1, 2, 3), x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
 kxSurface Plane(double width = 4, double height = 2) {
   return kxSurface().Plane(1, 1, origin, x, y, z, 0, 0, width, height);
 }
-kxSurface Wave(double size = 4) {
-  return kxSurface(new test::Surface([=](Jet u, Jet v) {
-    return test::Point{size * u, size * v, Sin(u) * Cos(2 * v)};
-  }));
+// Curved both ways; x runs from start to 4.
+kxSurface Wave(double start = 0) {
+  return test::NodeData(
+             {0, 1}, {0, 1},
+             [=](double u, double v) -> std::array<kxVector, 4> {
+               const double width = 4 - start, a = start + width * u;
+               return {{{a, 4 * v, a * a / 20 - v * v}, {width, 0, width * a / 10}, {0, 4, -2 * v}, {}}};
+             })
+      .Surface();
 }
-
-// A surface with lines on its sides.
-struct Sided : test::Surface {
-  using Surface::Surface;
-  kxCvData* IsoPrm(kxPrmType type, double value) const override {
-    return type == kxPrmU ? new kxCvLine(At(value, 0), At(value, 1), kxSpModel)
-                          : new kxCvLine(At(0, value), At(1, value), kxSpModel);
-  }
-};
 
 class SurfaceTest : public WorldTest {};
 
@@ -85,7 +79,7 @@ TEST_F(SurfaceTest, AChangeNeverShowsInAnotherHandle) {
 }
 
 TEST_F(SurfaceTest, RecordsReadBackEqual) {
-  const kxVector cylinder[] = {{2, 1, 0}, {}, x, y, z, {test::pi, 3, 0}, {}, x, x + 4 * z};
+  const kxVector cylinder[] = {{2, 1, 0}, {}, x, y, z, {std::numbers::pi, 3, 0}, {}, x, x + 4 * z};
   kxSurface exact = Plane();
   ASSERT_TRUE(exact.SetCano(cylinder, 9));
   const kxSurface surfaces[] = {kxSurface(), kxSurface().RevNorm(), Plane(), Plane().RevNorm(), exact};
@@ -161,11 +155,8 @@ TEST_F(SurfaceTest, ShapeTestsMakeFreeCurves) {
   EXPECT_EQ(Raised([&] { plane.GridPnt(kxTsFull, 0, nullptr, nullptr, nullptr, nullptr, nullptr, 0); }),
             "Assert");
 
-  const kxSurface pieces(new test::Surface(
-      [](Jet u, Jet v) {
-        return test::Point{u, v, u * v};
-      },
-      {0, 0.5, 1}));
+  const kxSurface pieces =
+      test::SplineData(1, 1, {0.5}, {}, [](double u, double v) { return kxVector(u, v, u * v); }).Surface();
   EXPECT_EQ(pieces.Segment(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 2);
   const kxSurface piece = pieces.RevNorm().Segment(1, 0);
   EXPECT_FALSE(piece.TstNorm());
@@ -197,10 +188,10 @@ TEST_F(SurfaceTest, APlaneTakesANormalOfAnyLength) {
 }
 
 TEST_F(SurfaceTest, BoxesOfFreeSurfaces) {
-  // A saddle whose middle rises above its corners, and whose sides bulge.
-  const kxSurface hill(new Sided([](Jet u, Jet v) {
-    return test::Point{u, v, Sin(test::pi * u) * Sin(test::pi * v)};
-  }));
+  // Its middle rises above its sides.
+  const kxSurface hill = test::SplineData(2, 2, {}, {}, [](double u, double v) {
+                           return kxVector(u, v, u == 0.5 && v == 0.5 ? 4 : 0);
+                         }).Surface();
   const kxVector top(0.5, 0.5, 1);
   for (const kxBoxType type : {kxBoxPoints, kxBoxCurves, kxBoxWhole}) {
     const kxBox box = hill.BndBox(kxTrue, type);
@@ -216,16 +207,10 @@ TEST_F(SurfaceTest, BoxesOfFreeSurfaces) {
 }
 
 TEST_F(SurfaceTest, Comparison) {
-  const auto flat = [](const kxVector& a, const kxVector& b) {
-    return kxSurface(new test::Surface([=](Jet u, Jet v) {
-      return test::Point{a.X() * u + b.X() * v, a.Y() * u + b.Y() * v, a.Z() * u + b.Z() * v};
-    }));
-  };
+  const auto flat = [](const kxVector& a, const kxVector& b) { return test::Sheet({}, a, b, {}); };
   const kxSurface plane = Plane(), square = flat(x, y), wave = Wave(), empty;
   const kxSurface coplanar = kxSurface().Plane(kxVector(9, 9, 3), z);
-  const kxSurface half(new test::Surface([](Jet u, Jet v) {
-    return test::Point{2 * u + 2, 4 * v, Sin(0.5 * u + 0.5) * Cos(2 * v)};
-  }));
+  const kxSurface half = Wave(2);
   const struct {
     kxSurface one, other;
     kxBool sample;
