@@ -13,9 +13,9 @@
 
 namespace {
 
-constexpr int coarseCount =
-    2;                         // samples for each piece of a side, to see whether the boundary crosses itself
-constexpr int fineCount = 16;  // and to find how far it reaches
+// Samples for each piece of a side: to see whether the boundary crosses itself, and how far it reaches.
+constexpr int coarseCount = 2;
+constexpr int fineCount = 16;
 
 constexpr double fullTurn = 2 * std::numbers::pi;
 constexpr int stepsPerTurn = 24;  // a revolution is cut at multiples of 15°
@@ -29,6 +29,7 @@ struct Interval {
   double At(double share) const { return std::lerp(low, high, share); }
   bool Has(double x) const { return low <= x && x <= high; }
 };
+constexpr Interval whole = {0, 1};  // of a parameter
 
 // The boundary in parameter space.
 
@@ -71,20 +72,33 @@ bool CrossesItself(const kxBound& polygon) {
   return false;
 }
 
-// The parameters that the loops reach in a direction; all, when one of them leaps over a seam.
-Interval Reach(const kxArray<kxBound>& polygons, const kxSurface& surface, int dir) {
-  const auto coordinate = [dir](const kxVector& uv) { return dir == 0 ? uv.X() : uv.Y(); };
-  Interval reach = {1, 0};
-  bool leaps = false;
-  for (const kxBound& polygon : polygons) {
-    for (int i = 0; i < polygon.Size(); ++i) {
-      const double at = std::clamp(coordinate(polygon[i].StrPnt()), 0.0, 1.0);
-      reach = {std::min(reach.low, at), std::max(reach.high, at)};
-      leaps |= std::abs(coordinate(polygon[i].EndPnt()) - at) > 0.5;
+bool RestsInPole(const kxSurface& surface, const kxVector& start, const kxVector& end) {
+  kxVector first, middle;
+  surface.PosDrv(start.X(), start.Y(), &first);
+  surface.PosDrv((start.X() + end.X()) / 2, (start.Y() + end.Y()) / 2, &middle);
+  return first.IsSame(middle, kxCurEps().Tol1());
+}
+
+// How far the loops of a face reach in one direction.
+struct Extent {
+  Extent(const kxArray<kxBound>& polygons, const kxSurface& surface, int dir) {
+    const auto coordinate = [dir](const kxVector& uv) { return dir == 0 ? uv.X() : uv.Y(); };
+    const bool isClosed = kxIsClosed(surface, dir);
+    for (const kxBound& polygon : polygons) {
+      for (int i = 0; i < polygon.Size(); ++i) {
+        const kxVector start = polygon[i].StrPnt(), end = polygon[i].EndPnt();
+        const double at = std::clamp(coordinate(start), 0.0, 1.0);
+        range = {std::min(range.low, at), std::max(range.high, at)};
+        if (!isClosed || std::abs(coordinate(end) - at) <= 0.5) continue;
+        range = whole;
+        if (!RestsInPole(surface, start, end)) encircles = !encircles;
+      }
     }
   }
-  return leaps && kxIsClosed(surface, dir) ? Interval{0, 1} : reach;
-}
+
+  Interval range = {1, 0};  // all parameters, when a loop leaps over the seam
+  bool encircles = false;   // they leap an odd number of times: the face ends in a pole that they run around
+};
 
 // Patches.
 
@@ -215,7 +229,7 @@ class Sector {
   const kxSweep& sweep_;
   const Interval around_, along_;  // the surface's parameters that the face uses
   Interval angles_ = {0, 0};       // what is kept of the sweep
-  Interval profile_ = {0, 1};      // and of the profile's parameter
+  Interval profile_ = whole;       // and of the profile's parameter
 };
 
 }  // namespace
@@ -231,7 +245,8 @@ kxSurface divCompoSf(const kxSurface& surface, const kxSurface& given, const kxA
 
   const kxArray<kxBound> loops =
       kxOrEmpty([&] { return library->ProjBnd(bounds, surface, kxTsFull, fineCount, 0); });
-  const Interval used[2] = {Reach(loops, surface, 0), Reach(loops, surface, 1)};
+  const Extent u(loops, surface, 0), v(loops, surface, 1);
+  const Interval used[2] = {v.encircles ? whole : u.range, u.encircles ? whole : v.range};
   if (!(used[0].Width() >= 0 && used[1].Width() >= 0)) return surface;
 
   kxSweep sweep;

@@ -23,7 +23,8 @@ class kxCsOp {
   // become one vertex; doubled edges stay doubled. A negative tolerance is that share of the diagonal of the
   // sides' box. Straight sides give Auto edges, the others share their data with the edge unless a gap has to
   // be closed. made, when given, receives for each side the curve of its edge, null when it is too short for
-  // one. An empty first bound gives nothing, whatever follows.
+  // one. An empty first bound gives nothing, whatever follows. The time grows with the number of sides for
+  // a net of closed bounds; for one of open bounds, which close large loops, up to its square.
   //
   // Raises kxErrInvBound for sides that don't follow each other, kxErrInvCsType for curves that a set of this
   // type doesn't take.

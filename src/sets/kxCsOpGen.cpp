@@ -10,7 +10,8 @@
 
 namespace {
 
-constexpr double keyWindow = 3;  // vertices are matched by attribute up to so many tolerances apart in key
+constexpr double keyWindow = 3;   // vertices are matched by attribute up to so many tolerances apart in key
+constexpr int nearbyHalves = 16;  // how far along its loops a vertex looks for the one that it is to join
 
 double evalVxCoord(const kxVertex* vertex) {
   const kxVector& p = kxPosition(vertex);
@@ -95,6 +96,27 @@ kxList<std::size_t> Namesakes(const kxVertex* vertex, const kxList<kxVertex*>& v
   return found;
 }
 
+// The halves of two vertices at which to join them. Any two would do, but a join takes the time of the
+// shorter loop that it splits off or takes in. Two that lie close together in one loop close a small mesh, so
+// the loops of a net of polygons stay short however large it grows.
+std::pair<kxHalf*, kxHalf*> JoiningHalves(const kxVertex* kept, const kxVertex* gone) {
+  std::pair best(kept->VxHf(), gone->VxHf());
+  int fewest = nearbyHalves;
+  kxHalf* start = gone->VxHf();
+  do {
+    kxHalf *ahead = start, *behind = start;
+    for (int steps = 0; steps < fewest; ++steps) {
+      ahead = ahead->NextHf();
+      behind = behind->PrevHf();
+      if (ahead->HfVx() != kept && behind->HfVx() != kept) continue;
+      best = {ahead->HfVx() == kept ? ahead : behind, start};
+      fewest = steps;
+    }
+    start = start->MateHf()->NextHf();
+  } while (start != gone->VxHf());
+  return best;
+}
+
 // Merges a vertex into another one, and the smaller shell into the larger.
 void Absorb(kxVertex* kept, kxVertex* gone) {
   for (const kxVertex* vertex : {kept, gone}) {
@@ -105,7 +127,8 @@ void Absorb(kxVertex* kept, kxVertex* gone) {
   const kxShell *receiver = kept->VxShl(), *other = gone->VxShl();
   if (other != receiver && kxEndsFirst(receiver->TopVx(), other->TopVx(), &kxVertex::NextVx))
     receiver = other;
-  kxJoinVertices(kept->VxHf(), gone->VxHf(), receiver);
+  const auto [atKept, atGone] = JoiningHalves(kept, gone);
+  kxJoinVertices(atKept, atGone, receiver);
 }
 
 // The curve of the edge of each side.

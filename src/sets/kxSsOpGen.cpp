@@ -41,7 +41,11 @@ void CompleteFaces(kxArray<kxFace*>& faces, const kxIntAry& faceOf, const kxArra
     if (outer == i) continue;
 
     kxFace* const hole = std::exchange(faces[i], nullptr);
-    face ? Punch(face, hole, surface) : kx_World->Euler()->DelShl(hole->FcShl());
+    if (face) {
+      Punch(face, hole, surface);
+    } else {
+      kx_World->Euler()->DelShl(hole->FcShl());
+    }
   }
 }
 

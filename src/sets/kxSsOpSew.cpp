@@ -118,7 +118,11 @@ void ClearRings(kxFace* face, kxArray<int>* shellIds) {
     if (shell == face->FcShl()) continue;
     kxFace* other = face->FcShl()->TopFc();
     while (other && (other == face || other->FcSf())) other = other->NextFc();
-    other ? euler->Kfmrh(other, ring) : shellIds->Insert(shell->ElID(), -1);
+    if (other) {
+      euler->Kfmrh(other, ring);
+    } else {
+      shellIds->Insert(shell->ElID(), -1);
+    }
   }
 }
 

@@ -227,6 +227,26 @@ TEST_F(SurfaceApproximation, CutsAwayNothingOfTheFace) {
     Simpler(tube, ArrayOf({rim}), {.divide = true});
 }
 
+TEST_F(SurfaceApproximation, KeepsThePoleThatALoopRunsAround) {
+  for (const double width : {2.0, 3.0}) {  // of revolution, and oval
+    const Formula dome = [=](double u, double v) {
+      const double radius = std::cos(pi / 2 * v);
+      return kxVector(width * radius * std::cos(2 * pi * u), 2 * radius * std::sin(2 * pi * u),
+                      2 * std::sin(pi / 2 * v) + 0.3 * std::sin(8 * v));
+    };
+    const kxCurve rim =
+        CompositeCurve(64, [&](double t) { return dome(t, 0.4 + 0.1 * std::cos(2 * pi * t)); });
+    for (const kxSurface& given : {CompositeSurface(24, 16, dome), CompositeSurface(16, 24, Swapped(dome))}) {
+      const kxSurface cap = Simpler(given, ArrayOf({BoundOf({rim})}), {.tol = 0.01, .divide = true});
+      EXPECT_LE(Distance(cap, dome(0.3, 0.95)), 0.011) << width;
+    }
+    // A boundary that follows the seam up to the pole leaves nothing in doubt.
+    const kxSurface given = CompositeSurface(24, 16, dome);
+    const kxSurface top = Simpler(given, Rectangle(0, 1, 0.5, 1), {.tol = 0.01, .divide = true});
+    EXPECT_GT(Distance(top, dome(0.3, 0.05)), 0.1) << width;
+  }
+}
+
 TEST_F(SurfaceApproximation, NarrowsARevolutionToWholeSteps) {
   for (const bool alongU : {false, true}) {
     const kxSurface given =
