@@ -129,6 +129,12 @@ const struct Pair {
        e.Mfkrh(s.lone->HfLp());
        e.Kfmrh(FaceOf(s.h), s.lone->HfLp());
      }},
+    {"MfkrhKfmrhOld",
+     [](Spot& s, kxEuler& e) {  // the same, with nearly all vertices behind that of the ring
+       kx_World->Basic()->MrkVx(kxRing::Last(s.lone->HfVx()), kxFalse);
+       e.Mfkrh(s.lone->HfLp());
+       e.Kfmrh(FaceOf(s.h), s.lone->HfLp());
+     }},
     {"XchgHf",
      [](Spot& s, kxEuler& e) {
        for (int i = 0; i < 2; ++i) e.XchgHf(s.h->HfEd());

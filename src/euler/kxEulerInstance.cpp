@@ -82,12 +82,12 @@ int Match(const Geometry& master, const Geometry& other, std::span<const Map> ma
   return noMatch;
 }
 
-int cmpTrsGeom(const kxCurve& master, const kxCurve& other, kxMatrix* transform) {
+int cmpTrsCurve(const kxCurve& master, const kxCurve& other, kxMatrix* transform) {
   if (master.CvType() != other.CvType()) return noMatch;
   return Match<kxCurve, std::array<int, 2>>(master, other, curveMaps, transform);
 }
 
-int cmpTrsGeom(const kxSurface& master, const kxSurface& other, kxMatrix* transform) {
+int cmpTrsSurface(const kxSurface& master, const kxSurface& other, kxMatrix* transform) {
   if (master.SfType() != other.SfType()) return noMatch;
   const auto upright = [](const kxSurface& sf) {  // the same normal, by its parameters alone
     return sf.TstNorm() ? kxSurface(sf.RevNorm().Reverse()) : sf;
@@ -162,6 +162,14 @@ class Detection {
     return a.key != b.key ? a.key < b.key : a.index < b.index;
   }
 
+  static int cmpTrsGeom(const topoGeom& master, const topoGeom& other, kxMatrix* transform) {
+    if constexpr (std::is_same_v<Geometry, kxCurve>) {
+      return cmpTrsCurve(*master.geometry, *other.geometry, transform);
+    } else {
+      return cmpTrsSurface(*master.geometry, *other.geometry, transform);
+    }
+  }
+
   void collectTrsGeom(const kxShell* shell) {
     kxAssert(shell->ShlGm() != nullptr);
     if (SetType(shell) != kxSsAll) return;
@@ -198,7 +206,7 @@ class Detection {
     for (topoGeom& candidate : window) {
       if (candidate.index == settled || !MayMatch(*master, candidate)) continue;
       kxMatrix transform;
-      const int orientation = cmpTrsGeom(*master->geometry, *candidate.geometry, &transform);
+      const int orientation = cmpTrsGeom(*master, candidate, &transform);
       if (orientation == noMatch) continue;
       const int id = master->element->ElID();
       if (!std::exchange(isClass, true)) Label(master->element, {number, id, 0}, nullptr);

@@ -34,15 +34,27 @@ void SwapWithHead(kxFace* f) { Basic()->MrkFc(f, kxTrue); }
 void SwapWithHead(kxEdge* e) { Basic()->MrkEd(e, kxTrue); }
 void SwapWithHead(kxVertex* v) { Basic()->MrkVx(v, kxTrue); }
 
+// The member of a part that has a stranger behind it in their ring; null unless there is just one.
+template <class T>
+T* OnlyStretchEnd(T* head, const Visited<T>& part) {
+  T* end = nullptr;
+  for (int i = 0; i < part.Size(); ++i) {
+    const T* const next = kxRing::Next(part[i], head);
+    if (next && !part.Has(next) && std::exchange(end, part[i])) return nullptr;
+  }
+  return end;
+}
+
 // Brings the members of a part to the front of their ring: each stranger there changes places with the last
-// member that stands behind.
+// member that stands behind. Only a part that is scattered over the ring has to be looked for.
 template <class T>
 void Partition(T* head, const Visited<T>& part) {
   kxList<std::pair<T*, T*>> swaps;
+  T* const stretchEnd = OnlyStretchEnd(head, part);
   T *front = head, *back = kxRing::Last(head);
   for (int i = 0; i < part.Size(); ++i, front = kxRing::Next(front, head)) {
     if (part.Has(front)) continue;
-    while (!part.Has(back)) back = kxRing::Prev(back, head);
+    while (!part.Has(back)) back = stretchEnd ? stretchEnd : kxRing::Prev(back, head);
     swaps.emplace_back(front, back);
     back = kxRing::Prev(back, head);
   }

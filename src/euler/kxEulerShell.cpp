@@ -9,9 +9,6 @@ namespace {
 
 constexpr double unitTol = 1e-12;  // how far the length of an axis or a normal may be from 1
 
-bool IsFinite(const kxVector& v) {
-  return std::isfinite(v.X()) && std::isfinite(v.Y()) && std::isfinite(v.Z());
-}
 bool IsUnit(const kxVector& v) { return IsFinite(v) && kxCurEps().IsSame21(v.Length2(), 1, unitTol); }
 
 // Each is exchanged for all that share it, so the shell must have its geometry to itself.

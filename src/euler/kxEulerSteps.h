@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <source_location>
 
@@ -30,6 +31,10 @@ inline const kxPoint& PointOf(const kxHalf* h) {
 inline kxCurve* CurveOf(const kxEdge* e) {
   kxAssert(e->EdCv() != nullptr);
   return e->EdCv();
+}
+
+inline bool IsFinite(const kxVector& v) {
+  return std::isfinite(v.X()) && std::isfinite(v.Y()) && std::isfinite(v.Z());
 }
 
 // The end of a curve must lie that near its vertex, whatever the model's tolerance.

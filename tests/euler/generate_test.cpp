@@ -5,7 +5,7 @@
 
 namespace {
 
-class Generate : public EulerTest {
+class Generate : WatchedHeap, public EulerTest {
  protected:
   Generate() : EulerTest(kxMdlPlain) {}
 
@@ -92,4 +92,20 @@ TEST_F(Generate, WhatMakesNoShellLeavesNothing) {
   EXPECT_EQ(refusal(triangle.Copy().AddNorm(kxVector(0, 0, 1)), 2), "Assert");
   kxArray<kxCurve*> curves;
   EXPECT_EQ(Refusal([&] { euler->GenShl(line, kxCsAll, nullptr, &curves); }), "Assert");
+}
+
+// There is no history to take it back: a shell that was begun stays, and is valid.
+TEST_F(Generate, WithoutMemoryLeavesAValidModel) {
+  const kxPolygon mesh = Of<kxPolygon>({0, 1, 2, 3, -2, 4, 5, 6, -1, 7, 8, 9, -1});
+  const kxPolyln lines = Of<kxPolyln>({0, 1, 2, -1, 3, 4, -1, 5, 6, 7, 5, -1});
+  const auto clear = [&] {
+    EXPECT_EQ(kx_World->IsValid(), kxStatOk);
+    while (model->TopShl()) euler->DelShl(model->TopShl());
+  };
+  EXPECT_GT(FailEachAllocation([&] { euler->GenShl(mesh, kxSsAll, nullptr, nullptr, kxFalse); }, clear, true),
+            0);
+  EXPECT_EQ(Count(), (Counts{10, 10, 4, 6, 1}));
+  clear();
+  EXPECT_GT(FailEachAllocation([&] { euler->GenShl(lines, kxCsAll, nullptr, nullptr); }, clear, true), 0);
+  EXPECT_EQ(Count(), (Counts{8, 6, 2, 4, 1}));
 }

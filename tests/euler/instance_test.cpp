@@ -6,7 +6,7 @@
 
 namespace {
 
-class Instances : public EulerTest {
+class Instances : WatchedHeap, public EulerTest {
  protected:
   using Membership = std::array<int, 3>;  // class, master, orientation
 
@@ -101,6 +101,31 @@ TEST_F(Instances, AreNeitherSimpleNorTurnedNorLonger) {
   EXPECT_EQ(FindCurves(), 6);
   EXPECT_EQ(FindCurves(second->EdShl()), 5);
   EXPECT_TRUE(second->AllAttr().Size() == 0 && MembershipOf(first)[0] == 5);
+}
+
+TEST_F(Instances, WithoutMemoryTheSearchIsTakenBack) {
+  kx_World->RegAttr(new kxAtInt("_$Class"));
+  kx_World->RegAttr(new kxAtMatrix("_$Matrix"));
+  kxGroup* const group = euler->GenGrp();
+  euler->AddGrp(euler->GenGrp(), group, nullptr);
+  for (const kxVector& signs : {kxSignVectors[0], kxSignVectors[5]}) {
+    euler->AddShl(group, Wire(Spline(kxCvIsNurbs, {}, {3, 1, 2}).Trans(Flip(signs)))->EdShl(), nullptr);
+    Wire(Spline(kxCvIsComposite, {}, {3, 1, 2}).Trans(Flip(signs)).RevDir());
+    for (const kxSfType kind : {kxSfIsComposite, kxSfIsNurbs}) Sheet(Hill(kind).Trans(Flip(signs)).RevNorm());
+  }
+  for (const auto search : {&kxEuler::ChkTrsCv, &kxEuler::ChkTrsSf}) {
+    const std::string before = Dump(model);
+    history->LcOpen(model, kxTrue, 0);
+    const auto takeBack = [&] {
+      history->LcCancel(model);
+      EXPECT_EQ(Dump(model), before);
+      history->LcOpen(model, kxTrue, 0);
+    };
+    EXPECT_GT(FailEachAllocation([&] { EXPECT_EQ((euler->*search)(nullptr, "_$Class", "_$Matrix", 0), 2); },
+                                 takeBack, true),
+              0);
+    history->LcClose(model, nullptr);
+  }
 }
 
 // Each level is reached by two ways from the one above, and a long chain hangs below.

@@ -1,4 +1,5 @@
 // All operators on whatever the model has, from fixed seeds; --gtest_random_seed=N tries other sequences.
+#include <climits>
 #include <cmath>
 #include <map>
 #include <random>
@@ -11,6 +12,7 @@ namespace {
 
 // Whether two dumps agree but for the rounding of a transform and its inverse.
 testing::AssertionResult AreNear(const std::string& a, const std::string& b) {
+  if (a == b) return testing::AssertionSuccess();
   std::istringstream first(a), second(b);
   for (std::string x, y; (first >> x), (second >> y), first || second;) {
     const bool areNumbers = x.find('.') != x.npos && y.find('.') != y.npos;
@@ -56,7 +58,7 @@ class RandomOperators : public EulerTest {
           for (kxHalf* h : kxRing::All(l->LpHf())) halves_.push_back(h);
     if (halves_.empty() || Below(40) == 0) return NewShell();
     kxHalf* const h = halves_[Below(static_cast<int>(halves_.size()))];
-    if (halves_.size() > 90) return {"DelShl", [=, this] { euler->DelShl(ShellOf(h)); }};
+    if (halves_.size() > mostHalves_) return {"DelShl", [=, this] { euler->DelShl(ShellOf(h)); }};
     switch (Below(12)) {
       case 0:
         return OnShell(ShellOf(h));
@@ -70,6 +72,20 @@ class RandomOperators : public EulerTest {
       default:
         return Below(5) < 2 ? Make(h) : Kill(h);
     }
+  }
+
+  const std::vector<kxHalf*>& Halves() const { return halves_; }  // at the last choice
+  static void MarkAround(kxHalf* h, int number, const char* name) {
+    for (kxElem* element : std::initializer_list<kxElem*>{h, h->HfVx(), h->HfEd(), h->HfLp(), FaceOf(h),
+                                                          ShellOf(h), ShellOf(h)->ShlGrp()})
+      if (element) Mark(element, number, name);
+  }
+
+  Call Peek() {  // what Choose will give
+    const std::mt19937 numbers = random_;
+    const Call call = Choose();
+    random_ = numbers;
+    return call;
   }
 
   // Runs the call; one that is refused must have changed nothing.
@@ -114,6 +130,7 @@ class RandomOperators : public EulerTest {
 
   // Points may miss by up to the tolerance, and split off slivers. An enlargement closes such gaps for good.
   bool isRough_ = false;
+  std::size_t mostHalves_ = 90;  // then shells are deleted
 
  private:
   kxVector Somewhere() { return {Below(801) / 100.0, Below(801) / 100.0, Below(801) / 100.0}; }
@@ -273,11 +290,7 @@ class RandomOperators : public EulerTest {
   Call OnAttribute(kxHalf* h) {
     const char* const name = Below(2) ? "_$Spy" : "_$Mark";
     const int number = 1 + Below(2);
-    return {"SetAt", [=] {
-              for (kxElem* element : std::initializer_list<kxElem*>{
-                       h, h->HfVx(), h->HfEd(), h->HfLp(), FaceOf(h), ShellOf(h), ShellOf(h)->ShlGrp()})
-                if (element) Mark(element, number, name);
-            }};
+    return {"SetAt", [=] { MarkAround(h, number, name); }};
   }
 
   std::mt19937 random_;
@@ -288,6 +301,65 @@ class RandomOperators : public EulerTest {
 class RandomOperatorsWithoutHistory : public RandomOperators {
  protected:
   RandomOperatorsWithoutHistory() : RandomOperators(kxMdlPlain) {}
+};
+
+// Tries each call with one obstacle after the other. Taking it back makes elements anew, so the call is
+// chosen again for each try: the same numbers choose the same in a model that is the same.
+class StoppedOperators : WatchedHeap, public RandomOperators {
+ protected:
+  enum class Obstacle { hook, memory };
+
+  struct Outcome {
+    bool wasMet;  // the obstacle
+    std::string error;
+    std::string dump;  // after a call that raised nothing
+  };
+
+  // Runs the next call, of which the n-th hook raises or the n-th allocation fails, and takes it back.
+  Outcome Try(Obstacle obstacle, int n, const std::string& before) {
+    const Call call = Peek();
+    history->LcOpen(model, kxTrue, 0);
+    const int mark = ++tries_ % 2 ? history->LcMark() : 0;
+    Outcome outcome;
+    Spy::raiseAt = obstacle == Obstacle::hook ? n : 0;
+    FailingHeap::Shared().FailAt(obstacle == Obstacle::memory ? n : 0);
+    outcome.error = Raised(call.run);
+    outcome.wasMet = !FailingHeap::Shared().FailAt(0) && !Spy::raiseAt;
+    Spy::raiseAt = 0;
+    if (outcome.error.empty()) outcome.dump = Dump(model);
+
+    if (mark) {
+      history->LcRetry(mark);
+      EXPECT_EQ(model->IsValid(), kxStatOk);
+    }
+    history->LcCancel(model);
+    ExpectBack(call, before);
+    EXPECT_EQ(kx_World->IsValid(), kxStatOk);
+    Calls();
+    return outcome;
+  }
+
+  // Returns how often the call was stopped. One that gets by without some memory must do all it does with it.
+  int TryAll(Obstacle obstacle, const char* error) {
+    const std::string before = Dump(model);
+    const Outcome unhindered = Try(obstacle, 0, before);
+    int stops = 0;
+    for (int n = 1; !HasFailure(); ++n) {
+      SCOPED_TRACE(std::string(error) + " at " + std::to_string(n));
+      const Outcome outcome = Try(obstacle, n, before);
+      if (!outcome.wasMet) break;
+      if (outcome.error == error) {
+        ++stops;
+      } else {
+        EXPECT_EQ(outcome.error, unhindered.error);
+        EXPECT_TRUE(AreNear(unhindered.dump, outcome.dump));
+      }
+    }
+    return stops;
+  }
+
+ private:
+  int tries_ = 0;
 };
 
 }  // namespace
@@ -323,32 +395,45 @@ TEST_F(RandomOperatorsWithoutHistory, KeepTheModelValidAtTheEdgeOfItsTolerance) 
   ExpectAllAccepted();
 }
 
-// A hook raises, or memory runs out; LcCancel and LcRetry take turns. Undo makes elements anew, so each try
-// is another call.
-TEST_F(RandomOperators, CanBeTakenBackWhereverTheyStop) {
+TEST_F(StoppedOperators, AreTakenBackFromEachHookAndEachAllocation) {
+  const bool isUsualRun = GTEST_FLAG_GET(random_seed) == 0;
+  const int enough = isUsualRun ? 120 : INT_MAX;  // stops of one operator; then it is only run
+  mostHalves_ = 24;
   Seed(3);
-  FailingHeap& heap = FailingHeap::Shared();
-  platform::Heap* const formerHeap = kxMemory::SetHeap(&heap);
-  int stops = 0;
-  for (int i = 0; i < 4000 && !HasFailure(); ++i) {
-    const std::string before = Dump(model);
-    const bool cancels = i % 2;
-    history->LcOpen(model, cancels, 0);
-    const int mark = cancels ? 0 : history->LcMark();
-    const Call call = Choose();
-    SCOPED_TRACE(std::to_string(i) + ": " + call.name);
-    Spy::raiseAt = Below(8) == 0 ? 1 + Below(2) : 0;
-    heap.FailAt(1 + Below(Below(2) ? 8 : 64));
-    const std::string error = Raised(call.run);
-    heap.FailAt(0);
-    Spy::raiseAt = 0;
-    stops += error == "NoMemory";
-
-    if (!cancels) error.empty() ? history->LcUnmark(mark) : history->LcRetry(mark);
-    cancels && !error.empty() ? history->LcCancel(model) : history->LcClose(model, nullptr);
-    if (!error.empty()) ExpectBack(call, before);
-    EXPECT_EQ(kx_World->IsValid(), kxStatOk);
+  std::map<std::string, int> stops;
+  for (int i = 0; i < 2500 && !HasFailure(); ++i) {
+    const std::string name = Peek().name;
+    SCOPED_TRACE(std::to_string(i) + ": " + name);
+    if (stops[name] < enough) {
+      TryAll(Obstacle::hook, "InvNumber");
+      stops[name] += TryAll(Obstacle::memory, "NoMemory");
+    }
+    history->LcOpen(model, kxFalse, 0);
+    Accepts(Choose(), Dump(model));
+    history->LcClose(model, nullptr);
   }
-  kxMemory::SetHeap(formerHeap);
-  EXPECT_GT(stops, 100);
+  if (HasFailure() || !isUsualRun) return;
+  ExpectAllAccepted();
+  for (const auto& [name, count] : stops) EXPECT_GT(count, 0) << name;
+}
+
+// In a trial, plain attributes are logged like the others.
+TEST_F(RandomOperators, AreTakenBackFromATrialWithThePlainAttributesOfWhatDied) {
+  kx_World->RegAttr(new kxAtInt("_#Plain"));
+  mostHalves_ = 24;
+  Seed(4);
+  for (int i = 0; i < 600 && !HasFailure(); ++i) {
+    const Call call = Peek();
+    SCOPED_TRACE(std::to_string(i) + ": " + call.name);
+    for (kxHalf* h : Halves()) MarkAround(h, 1, "_#Plain");
+    const std::string before = Dump(model);
+    history->LcOpen(model, kxTrue, 2);
+    Raised(call.run);
+    history->LcCancel(model);
+    ExpectBack(call, before);
+
+    history->LcOpen(model, kxFalse, 0);
+    Raised(Choose().run);
+    history->LcClose(model, nullptr);
+  }
 }

@@ -91,9 +91,10 @@ TEST_F(Refusals, Points) {
     REFUSED("Assert", Mev(h, none, nullptr));
     REFUSED("Assert", Mve(h, none));
   }
-  for (const kxPoint& wrong : {empty, parameter, Point({}, 1.1e-6)})
-    REFUSED("InvEuler", Xpt(h->HfVx(), wrong));
   euler->Xcv(h->HfEd(), Bezier(At(h), At(mate)));
+  for (const kxPoint& wrong :
+       {empty, parameter, Point({}, 1.1e-6), Point({NAN, 0, 0}), Point({0, INFINITY, 0})})
+    REFUSED("InvEuler", Xpt(h->HfVx(), wrong));
   REFUSED("InvEuler", Mve(h, &point));  // off the curve
 }
 
@@ -220,8 +221,25 @@ TEST_F(Refusals, TransformsThatCouldNotBeTakenBack) {
     REFUSED("InvEuler", TrsGrp(g, m));
   }
 
+  // Each of these is harmless, but not one after the other.
+  const kxMatrix skew = kxMatrix().Rotate({0.6, 0, 0.8}, 1).Scale(100, 1, 0.01);
+  std::string error;
+  for (int i = 0; i < 20 && error.empty(); ++i) error = Raised([&] { euler->TrsGrp(g, skew); });
+  REFUSED("InvEuler", TrsGrp(g, skew));
+  EXPECT_EQ(g->IsValid(), kxStatOk);
+
   kx_World->Basic()->Dss(s->ShlSs());
   REFUSED("Assert", CpyShl(s));
+}
+
+TEST_F(Refusals, AGroupWithAStoredTypeAndTheNeighbourOfAllOnes) {
+  kxGroup *const typed = euler->GenGrp(), *const parent = euler->GenGrp();
+  REFUSED("InvEuler", AddShl(typed, ShellOf(h), reinterpret_cast<kxShell*>(~std::uintptr_t{0})));
+  typed->SetFlag(2);
+  EXPECT_EQ(kx_World->GrpOp()->GrpType(typed), 2);
+  REFUSED("Assert", DelGrp(typed));
+  euler->AddGrp(parent, typed, nullptr);
+  EXPECT_EQ(Refusal([&] { kx_World->GrpOp()->DelGrp(typed, kxFalse); }), "Assert");
 }
 
 TEST_F(Level0, TakesBezierCurvesAndAutomaticSurfacesOnly) {

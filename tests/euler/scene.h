@@ -165,6 +165,19 @@ struct Counts {
   }
 };
 
+// The first base of a fixture: its world lives on the failing heap, and must leave nothing there.
+class WatchedHeap {
+ protected:
+  ~WatchedHeap() {
+    EXPECT_EQ(FailingHeap::Shared().Blocks(), blocks_) << "leaked";
+    kxMemory::SetHeap(former_);
+  }
+
+ private:
+  platform::Heap* const former_ = kxMemory::SetHeap(&FailingHeap::Shared());
+  const int blocks_ = FailingHeap::Shared().Blocks();
+};
+
 // A current model with an open history, and two attribute names for all elements: "_$Spy", and "_$Mark" of a
 // class of the kernel.
 class EulerTest : public WorldTest {
