@@ -118,8 +118,9 @@ class kxCvData : public kxGmData {
                           double maxDist, kxBool useGuess, double guess) const;
   kxBool ProjPntSegment(std::span<const double> knots, const kxVector& p, kxVector* foot, double* t,
                         double* dist, kxBool bounded, double maxDist, kxBool useGuess, double guess) const;
-  // Points whose convex hull holds piece i, so that the search can pass it by unmade; empty: not known.
-  virtual std::span<const kxVector> Hull(int) const { return {}; }
+  // How many pieces in a row, from piece i on in the direction step (1 or -1), are known to lie farther than
+  // reach from p. The search passes them by unmade.
+  virtual int FarPieces(int i, int step, const kxVector& p, double reach) const;
 
   kxIntStat IntLineNoSegment(const kxCvData* other, kxArray<kxVector>* points, kxArray<kxVector>* otherPoints,
                              kxDoubleAry* params, kxDoubleAry* otherParams, double tol) const;

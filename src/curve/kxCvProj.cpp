@@ -1,5 +1,6 @@
 // Point projection for curves without a closed form: steps along the tangent, and for curves of several
 // pieces a search among them.
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -10,14 +11,6 @@ namespace {
 
 constexpr double sharp = 0.01;   // the steps converge within this share of the tolerance
 constexpr double flat2 = 1e-16;  // a derivative of at most this squared length has no direction
-
-// Whether p is farther than reach from the box of some points.
-bool IsFar(std::span<const kxVector> points, const kxVector& p, double reach) {
-  if (points.empty()) return false;
-  kxBox box(points[0], points[0], kxSpModel, reach);
-  for (const kxVector& q : points) box.Resize(q);
-  return !box.IntPnt(p);
-}
 
 }  // namespace
 
@@ -73,6 +66,8 @@ kxBool kxCvData::ProjPntNoSegment(const kxVector& p, kxVector* foot, double* t, 
   return projRealParam(p, start, maxDist, bounded, foot, t, dist);
 }
 
+int kxCvData::FarPieces(int, int, const kxVector&, double) const { return 0; }
+
 kxBool kxCvData::ProjPntSegment(std::span<const double> knots, const kxVector& p, kxVector* foot, double* t,
                                 double* dist, kxBool bounded, double maxDist, kxBool useGuess,
                                 double guess) const {
@@ -85,17 +80,16 @@ kxBool kxCvData::ProjPntSegment(std::span<const double> knots, const kxVector& p
     double param = 0, dist = 0;
     kxVector foot;
   } best;
+  const auto reach = [&] { return best.piece < 0 ? maxDist : best.dist; };
 
   // Only the outer pieces may answer a foot beyond their ends, and only beyond the curve's.
   const auto project = [&](int i, kxBool useLocal, double local) {
     const bool isFirst = i == 0, isLast = i == count - 1, isBounded = bounded || !(isFirst || isLast);
-    const double reach = best.piece < 0 ? maxDist : best.dist;
-    if (isBounded && reach > 0 && IsFar(Hull(i), p, reach + eps)) return false;
     const kxPtr<kxCvData> piece(Segment(i));
     kxAssert(piece != nullptr);
     Answer answer;
     answer.piece = i;
-    if (!piece->ProjPnt(p, &answer.foot, &answer.param, &answer.dist, isBounded, reach, useLocal, local))
+    if (!piece->ProjPnt(p, &answer.foot, &answer.param, &answer.dist, isBounded, reach(), useLocal, local))
       return false;
     if ((answer.param < 0 && !isFirst) || (answer.param > 1 && !isLast)) {
       // A foot on the joint of two pieces may come out just beyond the end of either.
@@ -107,6 +101,13 @@ kxBool kxCvData::ProjPntSegment(std::span<const double> knots, const kxVector& p
     }
     best = answer;
     return true;
+  };
+  // Looks at piece i or passes it, and answers the next one in the direction step.
+  const auto advance = [&](int i, int step) {
+    int far = reach() > 0 ? FarPieces(i, step, p, reach() + eps) : 0;
+    if (!bounded) far = std::min(far, step < 0 ? i : count - 1 - i);  // the outer piece has no end
+    if (far == 0) project(i, kxFalse, 0.5);
+    return i + step * std::max(far, 1);
   };
   const auto isOnCurve = [&] { return best.piece >= 0 && best.dist <= eps * sharp; };
 
@@ -127,9 +128,12 @@ kxBool kxCvData::ProjPntSegment(std::span<const double> knots, const kxVector& p
 
   const bool found = project(start, useGuess, local);
   if (!(found && useGuess && best.param >= 0 && best.param <= 1)) {
-    for (int step = 1; !isOnCurve() && (start - step >= 0 || start + step < count); ++step) {
-      if (start - step >= 0) project(start - step, kxFalse, 0.5);
-      if (start + step < count && !isOnCurve()) project(start + step, kxFalse, 0.5);
+    for (int down = start - 1, up = start + 1; !isOnCurve() && (down >= 0 || up < count);) {
+      if (down >= 0 && (up >= count || start - down <= up - start)) {  // outwards, on both sides in turn
+        down = advance(down, -1);
+      } else {
+        up = advance(up, 1);
+      }
     }
   }
   if (best.piece < 0) return kxFalse;

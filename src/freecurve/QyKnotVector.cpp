@@ -181,8 +181,10 @@ void QyKnotVector::Reparam(double a, double b) {
   *this = QyKnotVector(degree_, std::move(knots), mults_);
 }
 
-void QyKnotVector::Set(int degree, int knotNum, const double* knots, const short* mults) {
-  *this = QyKnotVector(degree, knotNum, knots, mults);
+void QyKnotVector::Set(int degree, int knotNum, const double* knots, const int* mults) {
+  ChkCounts(degree, knotNum);
+  Need(mults && std::all_of(mults, mults + knotNum, [](int mult) { return std::in_range<short>(mult); }));
+  *this = QyKnotVector(degree, knotNum, knots, kxList<short>(mults, mults + knotNum).data());
 }
 
 void QyKnotVector::Reverse() {

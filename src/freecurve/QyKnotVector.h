@@ -72,13 +72,14 @@ class QyKnotVector {
   bool IsSame(const QyKnotVector* other) const;  // within NIMEpsg; false for null
   bool HasFullMultKnot() const;                  // an inner multiplicity of p or more: there may be a corner
 
+  void Check() const;  // raises unless the rules above hold
+
   void Reparam(double a, double b);  // maps the knots onto [a, b]
-  void Set(int degree, int knotNum, const double* knots, const short* mults);
+  void Set(int degree, int knotNum, const double* knots, const int* mults);
   void Reverse();  // within the same interval
 
  private:
   void Finish();
-  void Check() const;
   void ChkSpan(int span) const;
 
   int degree_;

@@ -60,7 +60,7 @@ kxVector kxCvCompo::SmoothNode(int i) const {
 
 kxStat kxCvCompo::IsValid() const {
   if (const kxStat stat = kxCvData::IsValid()) return stat;
-  if (SegNum() < 1) return kxStatInvalid;
+  if (knots_.empty()) return kxStatInvalid;
   for (int i = 1; i < SegNum(); ++i) {
     if (!points_[3 * i].IsSame(SmoothNode(i), kxCurEps().Eps1())) return kxStatInvalid;
   }
@@ -70,6 +70,7 @@ kxStat kxCvCompo::IsValid() const {
 // A node may be up to Eps1 from its place, and a change may enlarge that.
 void kxCvCompo::Changed() {
   kxCvCubic::Changed();
+  hulls_.reset();
   for (int i = 1; i < SegNum(); ++i) {
     const kxVector smooth = SmoothNode(i);
     if (!points_[3 * i].IsSame(smooth, kxCurEps().Eps1())) points_[3 * i] = smooth;
@@ -88,6 +89,11 @@ kxBool kxCvCompo::ProjPnt(const kxVector& p, kxVector* foot, double* t, double* 
                           double maxDist, kxBool useGuess, double guess) const {
   if (TstCrc()) return CircleProjPnt(p, foot, t, dist, bounded, maxDist, useGuess, guess);
   return ProjPntSegment(knots_, p, foot, t, dist, bounded, maxDist, useGuess, guess);
+}
+
+int kxCvCompo::FarPieces(int i, int step, const kxVector& p, double reach) const {
+  if (!hulls_) hulls_.emplace(SegNum(), [this](int span) { return Vectors(Seg(span), 4); });
+  return hulls_->FarSpans(i, step, p, reach);
 }
 
 void kxCvCompo::PassPnt(kxTsType type, int count, kxDoubleAry* params, kxArray<kxVector>* points,
@@ -118,7 +124,8 @@ kxVector kxCvCompo::MeanVec(double t0, double t1) const { return SumOver(t0, t1,
 
 double kxCvCompo::EndSpan(kxPrmType end) const {
   kxAssert(end == kxPrmStart || end == kxPrmEnd);
-  return Span(end == kxPrmStart ? 0 : SegNum() - 1);
+  const int last = SegNum() - 1;
+  return Span(end == kxPrmStart ? 0 : last);
 }
 
 kxKnot kxCvCompo::Knot(int i) const {

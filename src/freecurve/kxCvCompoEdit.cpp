@@ -5,7 +5,7 @@
 
 kxCvFree::Fresh kxCvCompo::Twin() const { return std::make_unique<kxCvCompo>(*this); }
 
-kxCvFree::Fresh kxCvCompo::Smoothed(kxList<double> knots, kxList<kxVector> points) const {
+std::unique_ptr<kxCvCompo> kxCvCompo::Smoothed(kxList<double> knots, kxList<kxVector> points) const {
   auto curve = std::make_unique<kxCvCompo>(std::move(knots), std::move(points), SpType());
   curve->Changed();
   return curve;
@@ -42,16 +42,20 @@ kxCvFree::Fresh kxCvCompo::Piece(double t0, double t1) const {
 
 kxCvData* kxCvCompo::Merge(const kxCvData* previous, const kxCvData* next, kxBool* done, double* t0,
                            double* t1) const {
-  for (const kxCvData* other : {previous, next}) {
-    kxAssert(!other || (other->CvType() == kxCvIsComposite && other->SpType() == SpType()));
-  }
+  for (const kxCvData* other : {previous, next}) kxAssert(!other || other->CvType() == kxCvIsComposite);
   return kxCvFree::Merge(previous, next, done, t0, t1);
+}
+
+kxCvFree::Fresh kxCvCompo::Join(const kxCvFree& first, const kxCvFree& second, double* joint) const {
+  return Fresh(
+      mrgCompoCurve(static_cast<const kxCvCompo*>(&first), static_cast<const kxCvCompo*>(&second), joint));
 }
 
 // The range is shared out so that the speed is continuous at the joint. Two segments that meet there and are
 // parts of one cubic become that cubic.
-kxCvFree::Fresh kxCvCompo::Join(const kxCvFree& first, const kxCvFree& second, double* joint) const {
-  const kxCvCompo &a = static_cast<const kxCvCompo&>(first), &b = static_cast<const kxCvCompo&>(second);
+kxCvCompo* kxCvCompo::mrgCompoCurve(const kxCvCompo* first, const kxCvCompo* second, double* joint) {
+  kxAssert(first && second && joint && first->SpType() == second->SpType());
+  const kxCvCompo &a = *first, &b = *second;
   const double eps = kxCurEps().Eps1();
   if (!a.EndPnt().IsSame(b.StrPnt(), eps) || a.EndVec().IsZero(eps) || b.StrVec().IsZero(eps)) return nullptr;
   const kxVector from = a.EndPnt() - a.EndVec(), to = b.StrPnt() + b.StrVec();
@@ -60,7 +64,7 @@ kxCvFree::Fresh kxCvCompo::Join(const kxCvFree& first, const kxCvFree& second, d
   if (!(meeting.OnLnSeg(from, to, eps) && share > 0 && share < 1)) return nullptr;
 
   kxBez3 fused;
-  const bool isFused = joinBez3(UseTol(0), a.Seg(a.SegNum() - 1), b.Seg(0), fused.data(), nullptr);
+  const bool isFused = joinBez3(a.UseTol(0), a.Seg(a.SegNum() - 1), b.Seg(0), fused.data(), nullptr);
   kxList<double> knots;
   for (int i = 0; i < a.SegNum(); ++i) knots.push_back(share * a.knots_[i]);
   for (int i = isFused; i < b.SegNum(); ++i) knots.push_back(share + (1 - share) * b.knots_[i]);
@@ -70,7 +74,7 @@ kxCvFree::Fresh kxCvCompo::Join(const kxCvFree& first, const kxCvFree& second, d
   if (isFused) std::copy_n(fused.begin(), 3, points.end() - 3);
   points.insert(points.end(), b.points_.begin() + 3 * isFused, b.points_.end());
   *joint = share;
-  return Smoothed(std::move(knots), std::move(points));
+  return a.Smoothed(std::move(knots), std::move(points)).release();
 }
 
 kxCvData& kxCvCompo::Reverse() {

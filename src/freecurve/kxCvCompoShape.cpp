@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <numbers>
 
+#include "freecurve/kxCvBez3.h"
 #include "freecurve/kxCvCompo.h"
 
 namespace {
@@ -102,7 +103,10 @@ kxBool kxCvCompo::IsLine(kxVector* start, kxVector* end, double tol) const {
 }
 
 kxBool kxCvCompo::IsPlanar(kxVector* p, kxVector* normal, double tol) const {
-  return FindPlane(Seg(LongestSeg()), p, normal, tol);
+  const kxVector* const longest = Seg(LongestSeg());
+  if (FindPlane(longest, p, normal, tol)) return kxTrue;
+  kxCvBez3(longest, SpType()).IsPlanar(p, normal, tol);
+  return kxFalse;
 }
 
 kxBool kxCvCompo::IsSame(const kxCvData* other, double tol) const {

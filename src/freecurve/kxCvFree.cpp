@@ -59,13 +59,12 @@ kxVector kxCvFree::CtlPnt(int i) const {
 
 kxArray<kxVector> kxCvFree::CtlPnt() const { return kxArray<kxVector>(ctlPnts_.data(), CtlNum(), 0); }
 
-kxVector kxCvFree::StrVec() const { return Degree() * (ctlPnts_[1] - ctlPnts_[0]) / EndSpan(kxPrmStart); }
-kxVector kxCvFree::EndVec() const {
-  return Degree() * (ctlPnts_.back() - ctlPnts_[ctlPnts_.size() - 2]) / EndSpan(kxPrmEnd);
-}
+kxVector kxCvFree::StrVec() const { return Degree() * (CtlPnt(1) - StrPnt()) / EndSpan(kxPrmStart); }
+kxVector kxCvFree::EndVec() const { return Degree() * (EndPnt() - CtlPnt(CtlNum() - 2)) / EndSpan(kxPrmEnd); }
 
 kxBox kxCvFree::BndBox(double tol) const {
-  kxBox box(ctlPnts_[0], ctlPnts_[0], SpType(), UseTol(tol));
+  const kxVector start = StrPnt();
+  kxBox box(start, start, SpType(), UseTol(tol));
   for (const kxVector& p : ctlPnts_) box.Resize(p);
   return box;
 }
@@ -139,7 +138,7 @@ kxCvData* kxCvFree::Planar(const kxVector& p, const kxVector& normal) const {
 }
 
 kxCvData* kxCvFree::AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, kxBool inPlace) const {
-  kxAssert((end == kxPrmStart || end == kxPrmEnd) && IsFinite(p));
+  kxAssert((end == kxPrmStart || end == kxPrmEnd) && IsFinite(p) && CtlNum() >= 2);
   const kxVector target = p;  // p may be a control point
   Fresh copy = inPlace ? nullptr : Twin();
   kxCvFree& result = inPlace ? const_cast<kxCvFree&>(*this) : *copy;

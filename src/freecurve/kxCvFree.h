@@ -20,8 +20,8 @@ class kxCvFree : public kxCvData {
   kxArray<kxVector> CtlPnt() const override;
 
   // The ends are those of the control points, also beside an exact circle.
-  kxVector StrPnt() const override { return ctlPnts_.front(); }
-  kxVector EndPnt() const override { return ctlPnts_.back(); }
+  kxVector StrPnt() const override { return kxCvFree::CtlPnt(0); }
+  kxVector EndPnt() const override { return kxCvFree::CtlPnt(kxCvFree::CtlNum() - 1); }
   kxVector StrVec() const override;
   kxVector EndVec() const override;
 

@@ -65,15 +65,14 @@ kxCvNurbs::kxCvNurbs(kxBool asText, const char* buf, int len, int* used)
 }
 
 char* kxCvNurbs::Encode(kxBool asText, int* len) const {
-  if (!knots_) kxErrNoMemory().Throw(__FILE__, __LINE__);
   kxStrWriter out(asText);
   out.Sep("\t").Tag("cvnurbs").Int(SpType()).Sep("\n");
-  knots_->Write(out);
+  GetKnotVector().Write(out);
   out.Put(kxStrDouble, 3 * CtlNum(), points_.data()).Sep("\n");
   return out.Release(len);
 }
 
-int kxCvNurbs::MaxLen(kxBool) const { return (knots_->KnotNum() - 2 + 2 * CtlNum()) * 48 + 56; }
+int kxCvNurbs::MaxLen(kxBool) const { return (GetKnotVector().KnotNum() - 2 + 2 * CtlNum()) * 48 + 56; }
 
 // Evaluation.
 
@@ -88,12 +87,12 @@ const kxVector* kxCvNurbs::SpanPolynom(int span) const {
 void kxCvNurbs::BuildPolynom(int span) const {
   constexpr int maxOrder = QyKnotVector::maxDegree + 1;
   const int order = Degree() + 1;
-  polynoms_.resize(knots_->SpanNum() * order);
-  isBuilt_.resize(knots_->SpanNum());
+  polynoms_.resize(GetKnotVector().SpanNum() * order);
+  isBuilt_.resize(GetKnotVector().SpanNum());
   double basis[maxOrder * maxOrder];
-  knots_->BuildSpanBasis(span, basis);
+  GetKnotVector().BuildSpanBasis(span, basis);
 
-  const std::span<const kxVector> points = Hull(span - 1);
+  const std::span<const kxVector> points = SpanPoints(span);
   kxVector* const coefs = &polynoms_[(span - 1) * order];
   for (int k = 0; k < order; ++k) {
     coefs[k] = kxVector();
@@ -105,13 +104,14 @@ void kxCvNurbs::BuildPolynom(int span) const {
 
 void kxCvNurbs::Changed() {
   isBuilt_.clear();
+  hulls_.reset();
   compressed_.reset();
 }
 
 void kxCvNurbs::PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const {
   double offset;
   int span;
-  const double* const knots = knots_->FindSpan(t, offset, span);
+  const double* const knots = GetKnotVector().FindSpan(t, offset, span);
   const kxVector* const coefs = SpanPolynom(span);
   const double x = offset - (knots[span] - knots[span - 1]) / 2;
   const auto hand = [&](const kxJet<kxVector>& jet) {
@@ -130,8 +130,14 @@ void kxCvNurbs::PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) cons
 
 kxBool kxCvNurbs::ProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded,
                           double maxDist, kxBool useGuess, double guess) const {
-  if (knots_->SpanNum() == 1) return ProjPntNoSegment(p, foot, t, dist, bounded, maxDist, useGuess, guess);
-  return ProjPntSegment(knots_->Knots(), p, foot, t, dist, bounded, maxDist, useGuess, guess);
+  const std::span<const double> knots = GetKnotVector().Knots();
+  if (knots.size() == 2) return ProjPntNoSegment(p, foot, t, dist, bounded, maxDist, useGuess, guess);
+  return ProjPntSegment(knots, p, foot, t, dist, bounded, maxDist, useGuess, guess);
+}
+
+int kxCvNurbs::FarPieces(int i, int step, const kxVector& p, double reach) const {
+  if (!hulls_) hulls_.emplace(GetKnotVector().SpanNum(), [this](int piece) { return SpanPoints(piece + 1); });
+  return hulls_->FarSpans(i, step, p, reach);
 }
 
 void kxCvNurbs::PassPnt(kxTsType type, int count, kxDoubleAry* params, kxArray<kxVector>* points,
@@ -170,7 +176,7 @@ kxBool kxCvNurbs::IsSame(const kxCvData* other, double tol) const {
   if (!other) kxErrNoMemory().Throw(__FILE__, __LINE__);
   if (other->CvType() != kxCvIsNurbs) return kxFalse;
   const kxCvNurbs& curve = static_cast<const kxCvNurbs&>(*other);
-  return knots_->IsSame(&curve.GetKnotVector()) && HasSamePoints(curve, tol);
+  return GetKnotVector().IsSame(&curve.GetKnotVector()) && HasSamePoints(curve, tol);
 }
 
 // Control points, knots and spans.
@@ -180,28 +186,30 @@ kxVector kxCvNurbs::CtlPnt(int i) const {
   return points_[i];
 }
 
-std::span<const kxVector> kxCvNurbs::Hull(int i) const {
-  return Points().subspan(knots_->SpanFirstCtl(i + 1) - 1, Degree() + 1);
+std::span<const kxVector> kxCvNurbs::SpanPoints(int span) const {
+  return Points().subspan(GetKnotVector().SpanFirstCtl(span) - 1, Degree() + 1);
 }
 
 double kxCvNurbs::EndSpan(kxPrmType end) const {
   kxAssert(end == kxPrmStart || end == kxPrmEnd);
-  return end == kxPrmStart ? knots_->Knots()[1] : 1 - knots_->Knots()[knots_->SpanNum() - 1];
+  const std::span<const double> knots = GetKnotVector().Knots();
+  return end == kxPrmStart ? knots[1] : 1 - knots[knots.size() - 2];
 }
 
 kxKnot kxCvNurbs::Knot(int i) const {
-  return i >= 0 && i < knots_->KnotNum() ? kxKnot(knots_->Knots()[i], knots_->Mults()[i]) : kxKnot();
+  const QyKnotVector& knots = GetKnotVector();
+  return i >= 0 && i < knots.KnotNum() ? kxKnot(knots.Knots()[i], knots.Mults()[i]) : kxKnot();
 }
 
 kxArray<kxKnot> kxCvNurbs::Knot() const {
-  kxArray<kxKnot> knots(knots_->KnotNum());
+  kxArray<kxKnot> knots(GetKnotVector().KnotNum());
   for (int i = 0; i < knots.Size(); ++i) knots[i] = Knot(i);
   return knots;
 }
 
 int kxCvNurbs::Segment(kxDoubleAry* knots, kxArray<kxVector>* points, kxArray<kxVector>* tangents) const {
-  const std::span<const double> values = knots_->Knots();
-  const int count = knots_->KnotNum();
+  const std::span<const double> values = GetKnotVector().Knots();
+  const int count = GetKnotVector().KnotNum();
   if (knots) *knots = kxDoubleAry(values.data(), count, 0);
   if (points) *points = kxArray<kxVector>(count);
   if (tangents) *tangents = kxArray<kxVector>(count);

@@ -5,6 +5,7 @@
 
 #include "freecurve/QyKnotVector.h"
 #include "freecurve/kxCvFree.h"
+#include "freecurve/kxHullTree.h"
 
 // A knot vector with its control points. For a surface each of them is a row of several points.
 struct kxSpline {
@@ -25,10 +26,14 @@ class kxCvNurbs final : public kxCvFree {
   kxCvNurbs(kxList<kxVector> points, QyKnotVector knots, double tol, kxSpType space);
   // n points and a full sequence of n + degree + 1 knots; knots closer than tol, at least Eps0, become one.
   kxCvNurbs(int degree, int n, const double* knots, const kxVector* points, double tol, kxSpType space);
-  // A record. When it is cut off, used is 0 and the object holds no curve.
+  // A record. When it is cut off, used is 0 and the object holds no curve: what needs its knots raises
+  // kxErrNoMemory.
   kxCvNurbs(kxBool asText, const char* buf, int len, int* used);
 
-  const QyKnotVector& GetKnotVector() const { return *knots_; }
+  const QyKnotVector& GetKnotVector() const {
+    if (!knots_) kxErrNoMemory().Throw(__FILE__, __LINE__);
+    return *knots_;
+  }
 
   kxStat IsValid() const override;
   int MaxLen(kxBool asText) const override;
@@ -40,7 +45,7 @@ class kxCvNurbs final : public kxCvFree {
                double tol) const override;
   double Length(double t0, double t1) const override;     // within about Tol1; t0 > t1: the whole curve
   kxVector MeanVec(double t0, double t1) const override;  // that of a polygon on the curve
-  int Degree() const override { return knots_->Degree(); }
+  int Degree() const override { return GetKnotVector().Degree(); }
   kxBool OnPlane(const kxVector& p, const kxVector& normal, double tol) const override;
   kxBool IsPlanar(kxVector* p, kxVector* normal, double tol) const override;  // within Eps1, and not straight
   kxBool IsLine(kxVector* start, kxVector* end, double tol) const override;
@@ -70,6 +75,8 @@ class kxCvNurbs final : public kxCvFree {
   // The same in place.
   static void ActiveSplit(double t0, double t1, int dim, QyKnotVector& knots, kxList<kxVector>& points,
                           double tol);
+  // Entry j, from 0, of the knots repeated by their multiplicities; the first knot when there is none.
+  static double ExtendedKV(int knotNum, const double* knots, const short* mults, int j);
 
   // The control points as integers, for hosts that stream them: scaled by 10^(precision + 1), rounded, and
   // each replaced by its distance from what the two before it predict.
@@ -85,6 +92,7 @@ class kxCvNurbs final : public kxCvFree {
  private:
   void Take(kxList<kxVector> points, QyKnotVector knots);
 
+  std::span<const kxVector> SpanPoints(int span) const;
   const kxVector* SpanPolynom(int span) const;
   void BuildPolynom(int span) const;
   Fresh NewPiece(double t0, double t1, double tol) const;
@@ -93,7 +101,7 @@ class kxCvNurbs final : public kxCvFree {
   Fresh Piece(double t0, double t1) const override;
   Fresh Join(const kxCvFree& first, const kxCvFree& second, double* joint) const override;
   double EndSpan(kxPrmType end) const override;
-  std::span<const kxVector> Hull(int i) const override;
+  int FarPieces(int i, int step, const kxVector& p, double reach) const override;
   int Follower(kxCntStat keep) const override;
   void Changed() override;
 
@@ -104,6 +112,7 @@ class kxCvNurbs final : public kxCvFree {
   // Each span in powers of the offset from its middle: degree + 1 coefficients, built on first use.
   mutable kxList<kxVector> polynoms_;
   mutable kxList<char> isBuilt_;
+  mutable std::optional<kxHullTree> hulls_;  // built on first use
 
   std::optional<kxList<std::int32_t>> compressed_;  // none: not decided; empty: too large
 };

@@ -19,13 +19,20 @@ double ScaleOf(int precision) {
   return precision + 1 < 0 ? 1 / power : power;
 }
 
-// Empty when a value is too large.
-kxList<std::int32_t> EncodeVerticesAsInteger(std::span<const kxVector> points, double scale) {
-  if (!std::isnormal(scale)) return {};
+// The scaled and rounded coordinates; they may be too large for any integer type.
+kxList<double> ConvertTabOfDoubleInTabOfInt(std::span<const kxVector> points, double scale) {
   kxList<double> scaled;
+  scaled.reserve(3 * points.size());
   for (const kxVector& p : points) {
     for (const double x : {p.X(), p.Y(), p.Z()}) scaled.push_back(std::floor(scale * x + 0.5));
   }
+  return scaled;
+}
+
+// Empty when a value is too large.
+kxList<std::int32_t> EncodeVerticesAsInteger(std::span<const kxVector> points, double scale) {
+  if (!std::isnormal(scale)) return {};
+  const kxList<double> scaled = ConvertTabOfDoubleInTabOfInt(points, scale);
   kxList<std::int32_t> integers(scaled.size());
   for (std::size_t i = 0; i < scaled.size(); ++i) {
     const double rest = i < 3   ? scaled[i]
@@ -40,6 +47,7 @@ kxList<std::int32_t> EncodeVerticesAsInteger(std::span<const kxVector> points, d
 }  // namespace
 
 kxBool kxCvNurbs::IsThereControlPointsToBeStreamed(short precision) {
+  if (!knots_) kxErrNoMemory().Throw(__FILE__, __LINE__);
   if (!compressed_) compressed_ = EncodeVerticesAsInteger(points_, ScaleOf(precision));
   return compressed_->empty();
 }

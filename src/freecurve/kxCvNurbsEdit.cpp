@@ -138,14 +138,22 @@ void kxCvNurbs::ActiveSplit(double t0, double t1, int dim, QyKnotVector& knots, 
   points = std::move(piece.points);
 }
 
+double kxCvNurbs::ExtendedKV(int knotNum, const double* knots, const short* mults, int j) {
+  for (int i = 0, passed = 0; i < knotNum; ++i) {
+    passed += mults[i];
+    if (passed > j) return knots[i];
+  }
+  return knots[0];
+}
+
 // New curves.
 
 kxCvFree::Fresh kxCvNurbs::Twin() const {
-  return std::make_unique<kxCvNurbs>(points_, *knots_, tol_, SpType());
+  return std::make_unique<kxCvNurbs>(points_, GetKnotVector(), tol_, SpType());
 }
 
 kxCvFree::Fresh kxCvNurbs::NewPiece(double t0, double t1, double tol) const {
-  kxSpline piece = Cut(t0, t1, 1, *knots_, points_.data(), 1, tol);
+  kxSpline piece = Cut(t0, t1, 1, GetKnotVector(), points_.data(), 1, tol);
   return std::make_unique<kxCvNurbs>(std::move(piece.points), std::move(piece.knots), tol_, SpType());
 }
 
@@ -166,9 +174,10 @@ kxCvData* kxCvNurbs::Divide(double t0, double t1, kxBool* done, kxCvData** befor
 }
 
 kxCvData* kxCvNurbs::Segment(int i) const {
-  const int spans = knots_->SpanNum();
+  const std::span<const double> knots = GetKnotVector().Knots();
+  const int spans = GetKnotVector().SpanNum();
   if (spans == 1 || i < 0 || i >= spans) return nullptr;
-  return Piece(knots_->Knots()[i], knots_->Knots()[i + 1]).release();
+  return Piece(knots[i], knots[i + 1]).release();
 }
 
 // The range is shared out so that the speed is continuous at the joint. Then the point there says nothing
@@ -190,7 +199,7 @@ kxCvFree::Fresh kxCvNurbs::Join(const kxCvFree& first, const kxCvFree& second, d
     knots.push_back(knot);
     mults.push_back(static_cast<short>(mult));
   };
-  const QyKnotVector &left = *a.knots_, &right = *b.knots_;
+  const QyKnotVector &left = a.GetKnotVector(), &right = b.GetKnotVector();
   for (int i = 0; i < left.SpanNum(); ++i) add(share * left.Knots()[i], left.Mults()[i]);
   if (p > 1) add(share, p - 1);
   for (int i = 1; i < right.SpanNum(); ++i) add(share + (1 - share) * right.Knots()[i], right.Mults()[i]);
@@ -214,7 +223,7 @@ kxCvData& kxCvNurbs::Mirror(const kxVector& p, const kxVector& normal) {
 }
 
 kxCvData& kxCvNurbs::Reverse() {
-  QyKnotVector reversed = *knots_;
+  QyKnotVector reversed = GetKnotVector();
   reversed.Reverse();
   kxCvFree::Reverse();
   knots_ = std::move(reversed);

@@ -87,8 +87,8 @@ kxVector PolygonMeanVec(const kxCvFree& curve) {
 
 double kxCvNurbs::Length(double t0, double t1) const {
   if (t0 > t1) t0 = 0, t1 = 1;
-  const std::span<const double> knots = knots_->Knots();
-  const int first = knots_->Locate(t0), last = knots_->Locate(t1);
+  const std::span<const double> knots = GetKnotVector().Knots();
+  const int first = GetKnotVector().Locate(t0), last = GetKnotVector().Locate(t1);
   const double tol = kxCurEps().Tol1(),
                stepTol = tol / std::sqrt(stepsReckoned * (std::abs(last - first) + 2));
   double length = 0;

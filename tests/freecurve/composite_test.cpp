@@ -262,6 +262,12 @@ TEST_F(Composite, JudgesItsShapeAsAWhole) {
   EXPECT_TRUE(Arc(1, {1}).Merge(line, kxCurve(), nullptr, nullptr, nullptr).IsPlanar(nullptr, &normal, 0));
   EXPECT_TRUE(normal.IsPara(zAxis, 1e-12));
 
+  // Only the short last segment leaves the plane.
+  const kxCurve lifted = Arc(1, {1, 0.5}).AdjPnt(kxPrmEnd, {0, 1, 1}, kxCntNone);
+  normal = xAxis;
+  EXPECT_FALSE(lifted.IsPlanar(nullptr, &normal, 0));
+  EXPECT_TRUE(normal.IsPara(zAxis, 1e-12));
+
   const kxCurve curve = Twisted({0, 0.5, 1}, 0);
   const kxArray<kxVector> points = curve.CtlPnt();
   const kxCvCompo slower({0, 0.5001, 1}, {points.begin(), points.end()}, kxSpModel);

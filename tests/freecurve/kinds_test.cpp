@@ -87,6 +87,34 @@ TEST_F(FreeCurve, ProjectionFindsTheFoot) {
   });
 }
 
+// The search passes far spans by their boxes. It must find what asking every span finds, also after a change.
+TEST_F(FreeCurve, ProjectionMissesNoSpan) {
+  Dice dice;
+  for (const int spans : {2, 5, 64, 77}) {
+    const PlainSpline tangle = dice.Spline(3, spans, 1);
+    for (kxCurve curve : {tangle.Curve().Copy(),
+                          kxCurve().Compo(spans + 3, tangle.knots.data(), tangle.points.data(), 0, 0)}) {
+      for (int round = 0; round < 60; ++round) {
+        if (round % 10 == 9) curve.Rotate(origin, axis, 1);
+        const kxVector p = dice.Point();
+        const double maxDist = round % 2 ? 0.3 : 0;
+        const kxBool bounded = round % 3 != 0;
+        double nearest = -1, found = -1;
+        for (int i = 0; i < spans; ++i) {
+          const kxPtr<kxCvData> piece(curve.CvData()->Segment(i));
+          const kxBool hasEnds = bounded || (i > 0 && i < spans - 1);
+          double t, dist;
+          if (!piece->ProjPnt(p, nullptr, &t, &dist, hasEnds, maxDist, kxFalse, 0)) continue;
+          if ((t >= 0 || i == 0) && (t <= 1 || i == spans - 1) && (nearest < 0 || dist < nearest))
+            nearest = dist;
+        }
+        curve.CvData()->ProjPnt(p, nullptr, nullptr, &found, bounded, maxDist, kxFalse, 0);
+        ASSERT_NEAR(found, nearest, 1e-9) << spans << " spans, round " << round;
+      }
+    }
+  }
+}
+
 TEST_F(FreeCurve, SamplesAndBoxHoldTheCurve) {
   ForEachShape([](const kxCurve& curve) {
     kxDoubleAry params;

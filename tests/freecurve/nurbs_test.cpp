@@ -7,6 +7,9 @@ namespace {
 
 using BSpline = WorldTest;
 
+static_assert(!std::is_copy_constructible_v<kxCvNurbs> && !std::is_copy_assignable_v<kxCvNurbs> &&
+              !std::is_copy_assignable_v<kxCvCompo>);
+
 kxCvNurbs& DataOf(const kxCurve& curve) { return static_cast<kxCvNurbs&>(*curve.CvData()); }
 
 // The spline of one column of rows.
@@ -131,6 +134,18 @@ TEST_F(BSpline, KnotOperationsRefuseAndChangeNothing) {
         << &c - cases;
     EXPECT_TRUE(knots.IsSame(&curve.GetKnotVector()) && points.size() == 4);
   }
+}
+
+TEST_F(BSpline, NewKnotsAreSetWholeOrNotAtAll) {
+  QyKnotVector knots(1, {0, 1}, {2, 2});
+  const double values[] = {-1, 0.5, 2};
+  const int wrapping[] = {3, 65537, 3}, mults[] = {3, 2, 3};
+  EXPECT_EQ(Raised([&] { knots.Set(2, 3, values, wrapping); }), "InvKnot");
+  EXPECT_EQ(knots.CtlNum(), 2);
+  knots.Set(2, 3, values, mults);
+  const double sequence[] = {-1, -1, -1, 0.5, 0.5, 2, 2, 2, /* beyond it */ -1};
+  for (int j = 0; j < 9; ++j)
+    EXPECT_EQ(kxCvNurbs::ExtendedKV(3, values, knots.Mults().data(), j), sequence[j]);
 }
 
 TEST_F(BSpline, TheWholeIsNotDivided) {

@@ -1,5 +1,8 @@
 // The records of the free-form curves, and the libraries that read them.
+#include <functional>
+
 #include "curve/kxCvLib.h"
+#include "foundation/kxBox.h"
 #include "foundation/kxStr.h"
 #include "shapes.h"
 #include "support/records.h"
@@ -62,6 +65,29 @@ TEST_F(CurveRecord, ReadsBackOrIsCutOff) {
   const kxBez3 uv = {origin, xAxis, yAxis, xAxis + yAxis};
   check(kxCurve(new kxCvBez3(uv.data(), kxSpSurface), nullptr));
   check(kxCurve(new kxCvNurbs(3, 4, Clamped(3, {}).data(), uv.data(), 0, kxSpSurface), nullptr));
+}
+
+TEST_F(CurveRecord, DataThatWasCutOffRefusesToBeACurve) {
+  int used = 0;
+  kxCvCompo composite(kxTrue, "cvcompo 0 ", 10, &used);
+  kxCvNurbs spline(kxTrue, "cvnurbs 0 ", 10, &used);
+  for (kxCvData* data : std::initializer_list<kxCvData*>{&composite, &spline}) {
+    EXPECT_EQ(data->IsValid(), kxStatInvalid);
+    const std::function<void()> uses[] = {
+        [&] { data->PosDrv(0.5, nullptr, nullptr, nullptr); },
+        [&] { data->EndPnt(); },
+        [&] { data->StrVec(); },
+        [&] { data->BndBox(0); },
+        [&] { data->Length(0, 1); },
+        [&] { data->Knot(); },
+        [&] { data->Copy(); },
+        [&] { data->Encode(kxFalse, &used); },
+        [&] { data->AdjPnt(kxPrmEnd, origin, kxCntNone, kxTrue); },
+        [&] { data->Divide(0, 0.5, nullptr, nullptr, nullptr); },
+        [&] { data->Reverse(); },
+    };
+    for (const auto& use : uses) EXPECT_NE(Raised(use), "") << &use - uses;
+  }
 }
 
 TEST_F(CurveRecord, RefusesWhatNoCurveIs) {
