@@ -66,20 +66,25 @@ void kxAdptTessRingBuffer::AddPair(kxAdptTessList* a, kxAdptTessList* b) {
 
 kxBool kxAdptTessRingBuffer::InsertPair(kxAdptTessList* a, kxAdptTessList* b) {
   ChkPairs();
+  for (int i = 0; i < count_; i += 2) {
+    const int at = Wrap(start_ + i);
+    if (entries_[at] == a && entries_[at + 1] == b) return kxFalse;
+  }
+  InsertNewPair(a, b);
+  return kxTrue;
+}
+
+void kxAdptTessRingBuffer::InsertNewPair(kxAdptTessList* a, kxAdptTessList* b) {
+  ChkPairs();
   if (count_ == 0) {
     AddPair(a, b);
   } else {
-    for (int i = 0; i < count_; i += 2) {
-      const int at = Wrap(start_ + i);
-      if (entries_[at] == a && entries_[at + 1] == b) return kxFalse;
-    }
     GetLastIndex();  // makes room before the copy of the last pair is overwritten
     const int last = Wrap(start_ + count_ - 2);
     entries_[last] = a;
     entries_[last + 1] = b;
   }
   AddPair(a, b);
-  return kxTrue;
 }
 
 void kxAdptTessRingBuffer::GetProcessPair(kxAdptTessList*& a, kxAdptTessList*& b) const {

@@ -55,6 +55,7 @@ class kxAdptTessRingBuffer {
   // Queues a pair that is not queued yet. The last pair of a queue filled this way stands in it twice: it
   // marks the end of a pass.
   kxBool InsertPair(kxAdptTessList* a, kxAdptTessList* b);
+  void InsertNewPair(kxAdptTessList* a, kxAdptTessList* b);  // without the search, for a caller who knows
 
   void GetProcessPair(kxAdptTessList*& a, kxAdptTessList*& b) const;  // the front pair; both null when empty
   void SetNextProcessPair();                                          // removes it

@@ -1,10 +1,12 @@
 // Adaptive sampling of a surface: a grid of u and v values, refined until flat triangles follow the surface.
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 #include "element/kxWorld.h"
 #include "foundation/kxEps.h"
 #include "foundation/kxKnot.h"
+#include "foundation/kxPtrMap.h"
 #include "mesh/kxAdptTessListUtil.h"
 #include "surface/kxSfData.h"
 #include "surface/kxSfLib.h"
@@ -13,6 +15,10 @@ namespace {
 
 using Util = kxAdptTessListUtil;
 using Node = kxAdptTessList;
+
+// No pass may refine a grid beyond this, whatever the count allows: a rough net of a hundred spans each way
+// would else take ten million points.
+constexpr double mostPoints = 1 << 20;
 
 // The longest and the shortest side that a triangle may have, squared.
 struct SizeLimits {
@@ -82,6 +88,7 @@ class Sampler {
   Node* header_[2];  // owned, with the whole grid
   int diagonal_;     // how cells are cut; see MakePointsOnPoly
   kxAdptTessRingBuffer ring_[2];
+  kxPtrMap<Node, bool> isAccepted_;  // of the strip after a node: it was found flat, and waits no more
   int count_[2] = {2, 2};
   int divisions_[2] = {0, 0};
   int spans_[2];
@@ -206,6 +213,7 @@ void Sampler::SetLimits() {
     first_ = straight_[1] ? 0 : straight_[0] ? 1 : extent_[0] >= extent_[1] ? 0 : 1;
   }
 
+  maxPoints_ = std::min(maxPoints_, mostPoints);
   if (n_ <= 16) {
     const bool many = bySize_ || n_ >= 8;
     maxDivisions_ = std::min(maxDivisions_, double((many ? 194 : 98) - count_[0] - count_[1]));
@@ -225,6 +233,7 @@ void Sampler::Refine() {
     }
     if (IsFlat(d, a, b)) {
       ring_[d].SetNextProcessPair();
+      isAccepted_[a] = true;
     } else {
       InsertLine(d, (a->GetParam() + b->GetParam()) / 2, a, b, &ring_[d]);
       ++divisions_[d];
@@ -303,7 +312,7 @@ bool Sampler::IsFlat(int d, Node* a, Node* b) {
   int j = 0;
   for (int k : missed) {
     for (; j < k; ++j) cell = cell->Next();
-    ring_[1 - d].InsertPair(cell, cell->Next());
+    if (std::exchange(isAccepted_[cell], false)) ring_[1 - d].InsertNewPair(cell, cell->Next());
   }
   return false;
 }

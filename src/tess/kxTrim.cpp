@@ -1,8 +1,11 @@
 // Trimmed tessellation: the entries, and the way of a face through the stages.
 #include "tess/kxTrim.h"
 
+#include <limits>
+
 #include "foundation/kxEps.h"
 #include "tess/kxTrimMesh.h"
+#include "tess/kxTrimOverlap.h"
 #include "tess/kxTrimRing.h"
 #include "tess/kxTrimSeam.h"
 
@@ -30,11 +33,11 @@ class Job {
   bool IsFlat() const { return surface_.SfType() == kxSfIsPlane; }
 
   // None when the outlines enclose no face.
-  std::optional<kxPolygon> polyTrimMain(const Sampling& sampling) const {
+  std::optional<kxPolygon> polyTrimMain(const Sampling& sampling) {
     kxAssert(!KeepsPolygons() || (sampling.type != kxTsSized && sampling.type != kxTsCounted));
 
     // The projected boundary and the surface's grid.
-    Outlines outlines = projBnd3ToBnd2(bounds_, surface_, sampling);
+    Outlines outlines = projBnd3ToBnd2(bounds_, surface_, sampling, budget_);
     Grid grid = SampleGrid(surface_, sampling);
     const bool mayStrip = (triType_ & (kxTriFan | kxTriStrip)) && SparesInnerBox(outlines, grid);
 
@@ -46,17 +49,17 @@ class Job {
     // The flat shell.
     const bool suitsFan = SuitsFan(outlines, sense);
     if (suitsFan) grid = MiddleGrid(surface_);
-    Shell shell(outlines, sense < 0, grid.InnerPoints());
+    Shell shell(outlines, sense < 0, grid.InnerPoints(), budget_);
     StripPlan plan = mayStrip ? getStripMode(shell, grid) : StripPlan();
     if (suitsFan) plan.mode = StripMode::Centre;
 
     // Inner cells and outer ring.
-    genInnerTriangle(shell, outlines, grid, DiagonalFor(sampling));
+    genInnerTriangle(shell, outlines, grid, DiagonalFor(sampling), budget_);
     const Cover cover = genOuterTriangle(shell, TasteFor(sampling, plan), KeepsPolygons());
-    const bool isFolded = cover == Cover::Folded;
+    if (cover == Cover::None) return {};
+    const bool isFolded = cover == Cover::Folded || Overlaps(outlines, shell.Eps(), budget_);
     // A loop that does cross a seam folds, or encloses nothing, or the rest of the surface inside out.
-    const bool isAstray = seams == Seams::Crossed && (isFolded || sense != (isReversed_ ? -1 : 1));
-    if (cover == Cover::None || isAstray) return {};
+    if (seams == Seams::Crossed && (isFolded || sense != (isReversed_ ? -1 : 1))) return {};
 
     // Triangles.
     kxPolygon mesh = MeshPoints(shell, grid, surface_, normals_);
@@ -101,6 +104,7 @@ class Job {
   const bool isReversed_;
   const kxTriType triType_;
   const Normals normals_;
+  Budget budget_;  // for all tries together
 };
 
 kxBound BoundOf(const Outline& outline, kxExtType ext, kxSfData* space) {
@@ -119,8 +123,8 @@ kxPolygon Polygon(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTr
                   bool withNormals, Sampling sampling) {
   const kxSfLibEpsScope eps(bounds);
   const kxSfIntpl data(&surface, kxFalse);
-  const Job job(bounds, surface, triType, withNormals);
-  sampling.count = std::abs(sampling.count);
+  Job job(bounds, surface, triType, withNormals);
+  sampling.count = std::abs(std::max(sampling.count, -std::numeric_limits<int>::max()));
   if (std::optional<kxPolygon> mesh = job.polyTrimMain(sampling)) return *mesh;
 
   // The chords of a thin ring may cross where its curves don't. Finer samples include the coarser ones.
@@ -137,7 +141,8 @@ kxArray<kxBound> ProjBnd(const kxArray<kxBound>& bounds, const kxSurface& surfac
   const kxSfIntpl data(&surface, kxFalse);
   // The plane of a flat B-spline surface has other parameters where its control points are uneven.
   const kxSurface working = surface.SfType() == kxSfIsNurbs ? Unreversed(surface) : WorkingSurface(surface);
-  Outlines outlines = projBnd3ToBnd2(bounds, working, sampling);
+  Budget budget;
+  Outlines outlines = projBnd3ToBnd2(bounds, working, sampling, budget);
   if (outlines[0].empty()) return {};
   RepairSeams(outlines, working, surface.TstNorm());
 

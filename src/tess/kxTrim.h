@@ -8,10 +8,11 @@
 //   kxTrimShell     the outlines become a flat shell of one face
 //   kxTrimGrid      the cells of the grid that lie inside it become triangles
 //   kxTrimRing      and so does the ring that is left, by the best edges (kxTrimNear) that fit (kxTrimEdge)
+//   kxTrimOverlap   outlines that lie on top of themselves are found out
 //   kxTrimMesh      the triangles are written out, one by one or as a fan or strip (kxTrimStrip)
 //
 // Each face samples the curves of its edges itself. With the same settings neighbours get the same points, so
-// the meshes of a solid close up.
+// the meshes of a solid close up. All stages draw on one budget of work (kxTrimBudget).
 #pragma once
 
 #include "mesh/kxPolygon.h"
@@ -23,7 +24,8 @@ namespace kxTrim {
 //
 // The mesh has the flag Err when the sampled boundary touches or crosses itself so that triangles may
 // overlap, or when it had to be sampled more finely than asked. A face that has no mesh raises
-// kxErrInvSurface: a hole lies across or outside its boundary, or a loop crosses a seam.
+// kxErrInvSurface: a hole lies across or outside its boundary, a loop crosses a seam, or the face is too
+// large or too tangled for its budget.
 kxPolygon Polygon(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTriType triType,
                   bool withNormals, Sampling sampling);
 

@@ -7,6 +7,8 @@ namespace kxTrim {
 namespace {
 
 constexpr double straight = 1e-6;  // the sine up to which a corner doesn't count as turning
+constexpr int stepsPerEar = 32;    // the work of ranking a corner among the others,
+constexpr int stepsPerHold = 2;    // and of testing a vertex against it
 
 // The triangle of a corner, that at the start of a half, and its two neighbours.
 struct Ear {
@@ -90,6 +92,7 @@ class Divider {
   // offer none for the two parts either.
   bool SplitByBestDiagonal(Face* face, Reach firstReach) {
     Loop* const loop = face->outer;
+    shell_.Spend(loop->sides);
     Half* const start = LeastJoined(loop);
     for (const Reach reach : {Reach::Cell, Reach::Face}) {
       if (reach < firstReach) continue;
@@ -118,6 +121,7 @@ class Divider {
   // Two vertices at one place become one; a vertex that the loop passes twice is no help.
   bool SplitWhereItTouches(Face* face) {
     for (Half* half : Round(face->outer->first)) {
+      shell_.Spend(face->outer->sides);
       for (Half* other : Round(face->outer->first)) {
         if (other == half || other == half->next || other == half->prev) continue;
         if (other->vertex == half->vertex) return false;
@@ -144,6 +148,7 @@ class Divider {
   Half* LeastHarmfulCorner(const Loop* loop) const {
     kxList<Half*> corners;
     for (Half* half : Round(loop->first)) {
+      shell_.Spend(stepsPerEar);
       if (std::abs(Ear(half).Height(shell_)) <= shell_.Eps()) return half;
       corners.push_back(half);
     }
@@ -151,7 +156,10 @@ class Divider {
                              [this](const Half* half) { return std::abs(Ear(half).Area(shell_)); });
     for (Half* half : corners) {
       const Ear ear(half);
-      const auto isHeld = [&](const Half* other) { return ear.Holds(shell_, other->vertex->uv); };
+      const auto isHeld = [&](const Half* other) {
+        shell_.Spend(stepsPerHold);
+        return ear.Holds(shell_, other->vertex->uv);
+      };
       if (ear.Area(shell_) > 0 && std::ranges::none_of(corners, isHeld)) return half;
     }
     return corners[0];

@@ -6,6 +6,8 @@
 namespace kxTrim {
 namespace {
 
+constexpr int stepsPerMeet = 4;  // the work of testing two segments
+
 // The sines of two angles to an edge: within the first a direction runs along it, within the second it makes
 // a sliver.
 struct Sines {
@@ -49,6 +51,7 @@ Half* getWingHf(const Shell& shell, const Vertex* vertex, Uv d, const Face* face
   Half* half = vertex->half;
   if (!vertex->edges) return isOffered(half) ? half : nullptr;
 
+  shell.Spend(vertex->edges);
   const Sines sines;
   for (int i = 0; i < vertex->edges; ++i, half = half->NextAround()) {
     if (!isOffered(half)) continue;
@@ -59,13 +62,16 @@ Half* getWingHf(const Shell& shell, const Vertex* vertex, Uv d, const Face* face
 }
 
 // Whether an edge between two vertices would meet an edge or a lone vertex of the face.
-bool IsBlocked(const Vertex* from, const Vertex* to, const Face* face, double eps) {
+bool IsBlocked(const Shell& shell, const Vertex* from, const Vertex* to, const Face* face) {
+  const double eps = shell.Eps();
   const Segment edge{from->uv, to->uv};
   const Box box = Box(edge).Grown(eps);
   const auto isEnd = [&](const Vertex* vertex) { return vertex == from || vertex == to; };
   for (const Loop* loop : Round(face->top)) {
     for (const Half* half : Round(loop->first)) {
+      shell.Spend(1);
       if (box.Misses(half->Span()) || isEnd(half->vertex) || isEnd(half->End())) continue;
+      shell.Spend(stepsPerMeet);
       if (half->mate ? Meet(edge, half->Span(), eps) : edge.Holds(half->vertex->uv, eps)) return true;
     }
   }
@@ -112,7 +118,7 @@ bool Meet(const Segment& a, const Segment& b, double eps) {
 
 Half* makeEdVxVx(Shell& shell, Vertex* from, Vertex* to, Face* face, Slivers slivers) {
   const std::optional<Wings> wings = FindWings(shell, from, to, face, slivers);
-  if (!wings || IsBlocked(from, to, face, shell.Eps())) return nullptr;
+  if (!wings || IsBlocked(shell, from, to, face)) return nullptr;
   if (wings->from->loop == wings->to->loop) {
     shell.Mef(wings->from, wings->to, EdgeKind::Ring);
   } else {
@@ -128,6 +134,7 @@ void moveFcRing(Shell& shell, Face* oldFace, Face* newFace) {
   for (Loop *loop = parted->next, *next; loop != parted; loop = next) {
     next = loop->next;
     const Uv p = loop->first->vertex->uv;
+    shell.Spend(box.Holds(p) ? rim->sides : 1);
     if (loop != oldFace->outer && box.Holds(p) && Encloses(rim, p)) shell.RingMv(loop, newFace);
   }
 }

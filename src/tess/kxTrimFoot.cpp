@@ -4,7 +4,9 @@
 
 #include <limits>
 
+#include "foundation/kxBox.h"
 #include "foundation/kxEps.h"
+#include "foundation/kxKnot.h"
 #include "mesh/kxNearest.h"
 
 namespace kxTrim {
@@ -14,6 +16,17 @@ constexpr double jumpSteps = 1.5;  // a foot that moves farther than this many m
 constexpr int coarseCount = 4;     // samples a span of the grid from which the forced search starts
 constexpr int maxHalvings = 15;    // of its steps
 constexpr double margin = 0.01;    // how far it may leave the square
+constexpr double beside = 0.01;  // a point this near, as a share of the surface's size, is projected at once
+
+// The work of a projection for each piece of the surface, when it looks for its start and when it tries them
+// all; and that of the forced search for each point of its grid.
+constexpr std::uint64_t stepsPerStart = 32, stepsPerPiece = 1024, stepsPerNode = 64;
+
+Box SquareWithMargin() { return Box(Segment{{0, 0}, {1, 1}}).Grown(margin); }
+
+std::uint64_t SpanCount(const kxSurface& surface, kxPrmType direction) {
+  return std::max(surface.Knot(direction).Size() - 1, 1);
+}
 
 // The point of a grid's lines and triangles that is nearest to a given one.
 class GridSearch {
@@ -44,6 +57,7 @@ class GridSearch {
     cell_ = grid_.At(i + 1, j + 1) - grid_.At(i, j);
     const Node node = At(column, row);
     Try(node.uv, node.pos);
+    if (i == column && j == row && IsTooFar(column, row)) return;
     if (i == column) linePrmPnt(node, At(column + 1, row));
     if (j == row) linePrmPnt(node, At(column, row + 1));
     if (i != column || j != row) return;
@@ -51,6 +65,15 @@ class GridSearch {
     linePrmPnt(above, right);
     planePrmPnt(node, right, above);
     planePrmPnt(At(column + 1, row + 1), above, right);
+  }
+
+  // Whether the box of a cell lies farther away than the best point so far.
+  bool IsTooFar(int column, int row) const {
+    kxBox box(At(column, row).pos, At(column + 1, row + 1).pos, kxSpModel, 0);
+    return !box.Resize(At(column + 1, row).pos)
+                .Resize(At(column, row + 1).pos)
+                .Resize(std::sqrt(dist2_))
+                .IntPnt(point_);
   }
 
   void linePrmPnt(const Node& a, const Node& b) {
@@ -84,14 +107,13 @@ class GridSearch {
 // Pattern search: moves to the best of eight neighbours, at half the distance each time.
 Foot Descend(const kxSurface& surface, const kxVector& point, Uv start, Uv step) {
   static constexpr Uv pattern[] = {{-1, -1}, {1, -1}, {-1, 1}, {1, 1}, {0, -1}, {-1, 0}, {1, 0}, {0, 1}};
-  const Box allowed = Box(Segment{{0, 0}, {1, 1}}).Grown(margin);
   Foot best{start, PointAt(surface, start)};
   for (int round = 0; round < maxHalvings; ++round) {
     step = step * 0.5;
     const Uv centre = best.uv;
     for (const Uv offset : pattern) {
       const Uv uv = centre + Uv{offset.u * step.u, offset.v * step.v};
-      if (!allowed.Holds(uv)) continue;
+      if (!SquareWithMargin().Holds(uv)) continue;
       const kxVector pos = PointAt(surface, uv);
       if ((pos - point).Length2() < (best.pos - point).Length2()) best = {uv, pos};
     }
@@ -106,13 +128,27 @@ bool IsFartherThan(Uv p, Uv q, double limit) {
 
 }  // namespace
 
+FootFinder::FootFinder(const kxSurface& surface, Budget& budget)
+    : surface_(surface), budget_(budget), pieces_(SpanCount(surface, kxPrmU) * SpanCount(surface, kxPrmV)) {}
+
 std::optional<Foot> FootFinder::Project(const kxVector& point, std::optional<Uv> guess) const {
   const Uv start = guess.value_or(Uv{0.5, 0.5});
   Foot foot;
   const bool found = surface_.ProjPnt(point, &foot.pos, &foot.uv.u, &foot.uv.v, nullptr, kxFalse, 0,
                                       guess.has_value(), start.u, start.v);
-  if (!found || !std::isfinite(Dot(foot.uv, foot.uv))) return {};
-  return foot;
+  const bool isUsable = found && std::isfinite(Dot(foot.uv, foot.uv));
+  if (!guess) budget_.Spend(stepsPerStart * pieces_);
+  if (pieces_ > 1 && !(isUsable && IsBeside(point, foot))) budget_.Spend(stepsPerPiece * pieces_);
+  return isUsable ? std::optional(foot) : std::nullopt;
+}
+
+// For any other point the surface has tried all its pieces.
+bool FootFinder::IsBeside(const kxVector& point, const Foot& foot) const {
+  if (!SquareWithMargin().Holds(foot.uv)) return false;
+  if (point.IsSame(foot.pos, kxCurEps().Tol1())) return true;
+  kxVector du, dv;
+  surface_.PosDrv(foot.uv.u, foot.uv.v, nullptr, &du, &dv);
+  return point.IsSame(foot.pos, beside * std::min(du.Length(), dv.Length()));
 }
 
 Foot FootFinder::OfCorner(const kxVector& point) {
@@ -150,6 +186,7 @@ Uv FootFinder::WithoutJump(const kxVector& point, Uv found, const Progress& side
 
 Foot FootFinder::projPntForce(const kxVector& point) {
   if (!coarse_) coarse_ = SampleGrid(surface_, {kxTsFour, coarseCount, 0});
+  budget_.Spend(stepsPerNode * coarse_->points.Size());
   const GridSearch search(*coarse_, point);
   return Descend(surface_, point, search.Nearest(), search.CellSize());
 }

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "tess/kxTrimBudget.h"
 #include "tess/kxTrimSurface.h"
 
 namespace kxTrim {
@@ -23,7 +24,7 @@ struct Progress {
 
 class FootFinder {
  public:
-  explicit FootFinder(const kxSurface& surface) : surface_(surface) {}
+  FootFinder(const kxSurface& surface, Budget& budget);
 
   // For the end of a side, of which nothing is known.
   Foot OfCorner(const kxVector& point);
@@ -34,9 +35,12 @@ class FootFinder {
 
  private:
   std::optional<Foot> Project(const kxVector& point, std::optional<Uv> guess) const;
+  bool IsBeside(const kxVector& point, const Foot& foot) const;
   Uv WithoutJump(const kxVector& point, Uv found, const Progress& side, bool mayForce);
 
   const kxSurface& surface_;
+  Budget& budget_;
+  const std::uint64_t pieces_;  // of the surface
   std::optional<Grid> coarse_;  // where the forced search starts; made when first needed
 };
 

@@ -10,15 +10,18 @@
 namespace kxTrim {
 namespace {
 
-// The sides of the boundary, listed by the cells that their boxes touch.
+// The sides of the boundary, listed by the cells that they pass within a margin.
 class SidesByCell {
  public:
-  SidesByCell(const Outlines& outlines, const Grid& grid, double eps) : grid_(grid) {
+  SidesByCell(const Outlines& outlines, const Grid& grid, double margin, Budget& budget) : grid_(grid) {
     ends_.resize(grid.points.Size() + 1);
-    ForEachTouch(outlines, eps, [&](int cell, const Segment&) { ++ends_[cell + 1]; });
+    ForEachTouch(outlines, margin, [&](int cell, const Segment&) {
+      budget.SpendBytes(sizeof(Segment));
+      ++ends_[cell + 1];
+    });
     sides_.resize(std::reduce(ends_.begin(), ends_.end()));
     std::exclusive_scan(ends_.begin(), ends_.end(), ends_.begin(), 0);
-    ForEachTouch(outlines, eps, [&](int cell, const Segment& side) { sides_[ends_[cell + 1]++] = side; });
+    ForEachTouch(outlines, margin, [&](int cell, const Segment& side) { sides_[ends_[cell + 1]++] = side; });
   }
 
   std::span<const Segment> In(int column, int row) const {
@@ -28,17 +31,28 @@ class SidesByCell {
 
  private:
   template <class Visit>
-  void ForEachTouch(const Outlines& outlines, double eps, Visit visit) const {
+  void ForEachTouch(const Outlines& outlines, double margin, Visit visit) const {
     for (const Outline& outline : outlines) {
       for (std::size_t i = 0; IsPolygon(outline) && i < outline.size(); ++i) {
         const Segment side = SideOf(outline, i);
-        const Box box = Box(side).Grown(eps);
-        const int left = grid_.u.CellOf(box.min.u), right = grid_.u.CellOf(box.max.u);
+        const Box box = Box(side).Grown(margin);
         for (int row = grid_.v.CellOf(box.min.v), top = grid_.v.CellOf(box.max.v); row <= top; ++row) {
+          const Box part = PartInRow(side, row, margin).Grown(margin);
+          const int left = grid_.u.CellOf(part.min.u), right = grid_.u.CellOf(part.max.u);
           for (int column = left; column <= right; ++column) visit(grid_.Index(column, row), side);
         }
       }
     }
+  }
+
+  // A long slanting side passes few of the cells in its box.
+  Box PartInRow(const Segment& side, int row, double margin) const {
+    const Segment rising = side.Rising();
+    const Uv low = rising.from, high = rising.to;
+    const double bottom = grid_.v.at[row] - margin, top = grid_.v.at[row + 1] + margin;
+    const auto cutAt = [&](double v, Uv end) { return low.v < v && v < high.v ? Uv{side.UAt(v), v} : end; };
+    return Box(
+        Segment{row > 0 ? cutAt(bottom, low) : low, row + 1 < grid_.v.Cells() ? cutAt(top, high) : high});
   }
 
   const Grid& grid_;
@@ -82,12 +96,12 @@ kxList<bool> Enclosed(const Outlines& outlines, const Grid& grid) {
 // So an edge that closes a face always has that face on its left.
 class CellSweep {
  public:
-  CellSweep(Shell& shell, const Outlines& outlines, const Grid& grid, Diagonal diagonal)
+  CellSweep(Shell& shell, const Outlines& outlines, const Grid& grid, Diagonal diagonal, Budget& budget)
       : shell_(shell),
         grid_(grid),
         diagonal_(diagonal),
+        sides_(outlines, grid, 2 * shell.Eps(), budget),
         enclosed_(Enclosed(outlines, grid)),
-        sides_(outlines, grid, shell.Eps()),
         nodes_(grid.points.Size()) {}
 
   void Run() {
@@ -158,8 +172,8 @@ class CellSweep {
   Shell& shell_;
   const Grid& grid_;
   const Diagonal diagonal_;
+  const SidesByCell sides_;  // comes first: what it has paid for bounds the work of the next
   const kxList<bool> enclosed_;
-  const SidesByCell sides_;
   kxList<Node> nodes_;
   std::span<const Segment> near_;  // the sides in the cell at hand
 };
@@ -171,7 +185,8 @@ Box Grid::InnerBox() const {
   return Box(Segment{{inner(u, 1), inner(v, 1)}, {inner(u, u.Count() - 2), inner(v, v.Count() - 2)}});
 }
 
-void genInnerTriangle(Shell& shell, const Outlines& outlines, const Grid& grid, Diagonal diagonal) {
+void genInnerTriangle(Shell& shell, const Outlines& outlines, const Grid& grid, Diagonal diagonal,
+                      Budget& budget) {
   for (Vertex& vertex : shell.Vertices()) {
     vertex.column = grid.u.CellOf(vertex.uv.u);
     vertex.row = grid.v.CellOf(vertex.uv.v);
@@ -180,7 +195,7 @@ void genInnerTriangle(Shell& shell, const Outlines& outlines, const Grid& grid, 
 
   const bool clockwise = shell.Sense() < 0;
   if (clockwise) shell.NegShl();
-  CellSweep(shell, outlines, grid, diagonal).Run();
+  CellSweep(shell, outlines, grid, diagonal, budget).Run();
   if (clockwise) shell.NegShl();
 }
 

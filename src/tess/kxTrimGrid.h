@@ -43,6 +43,7 @@ enum class Diagonal { Rising, Falling };
 //    │  │ ╱│ ╱│ ╲    │
 //    │  ●──●──●──●   │
 //    └───────────────┘
-void genInnerTriangle(Shell& shell, const Outlines& outlines, const Grid& grid, Diagonal diagonal);
+void genInnerTriangle(Shell& shell, const Outlines& outlines, const Grid& grid, Diagonal diagonal,
+                      Budget& budget);
 
 }  // namespace kxTrim

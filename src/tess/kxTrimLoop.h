@@ -39,6 +39,7 @@ inline Uv Unit(Uv d, double tol) {
 struct Segment {
   Uv from, to;
 
+  Segment Rising() const { return from.v < to.v ? *this : Segment{to, from}; }
   // Whether the point lies on it, within tol.
   bool Holds(Uv p, double tol) const {
     const Uv d = to - from;
@@ -82,6 +83,12 @@ struct Corner {
 using Outline = kxList<Corner>;
 // The outer loop of a face, then its holes.
 using Outlines = kxList<Outline>;
+
+inline std::size_t CornerCount(const Outlines& outlines) {
+  std::size_t count = 0;
+  for (const Outline& outline : outlines) count += outline.size();
+  return count;
+}
 
 inline Segment SideOf(const Outline& outline, std::size_t i) {
   return {outline[i].uv, outline[i + 1 < outline.size() ? i + 1 : 0].uv};

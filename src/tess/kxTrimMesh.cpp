@@ -95,7 +95,9 @@ kxPolygon CollapsedMesh(const kxBound& bound, const Outline& outline, const kxSu
   for (int i = 0; i < 3; ++i) {
     if (normals == Normals::OfBoundary)
       mesh.AddNorm(hasTwo ? outline[i % 2].normal : bound.PntNorm(i % bound.Size()));
-    if (normals == Normals::OfSurface) mesh.AddNorm(hasTwo ? NormalAt(surface, outline[i % 2].uv) : flat);
+    if (normals != Normals::OfSurface) continue;
+    const kxVector normal = hasTwo ? NormalAt(surface, outline[i % 2].uv) : flat;
+    mesh.AddNorm(IsMissing(normal) ? flat : normal);
   }
   return mesh;
 }

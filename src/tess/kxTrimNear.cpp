@@ -11,6 +11,8 @@ namespace kxTrim {
 namespace {
 
 constexpr double penalty = 1e6;  // on the cost of an edge without length, or along another
+constexpr int stepsPerCost = 4;  // the work of rating a candidate,
+constexpr int stepsPerTry = 32;  // and of taking it from the heap and trying its corners
 constexpr double unlimited = std::numeric_limits<double>::infinity();
 
 }  // namespace
@@ -55,11 +57,13 @@ double NearVertices::Cost(Uv d) const {
 template <class Visit>
 void NearVertices::Scan(std::span<Loop* const> loops, const double& maxCost, Visit visit) const {
   for (const Loop* loop : loops) {
+    shell_.Spend(1 + (loop ? loop->sides : 0));
     for (const Half* half : Round(loop ? loop->first : nullptr)) {
       Vertex* const other = half->vertex;
       const Uv d = To(other);
       if (Dot(d, d) >= maxCost || !IsInReach(other) || Dot(d, towards_) < -shell_.Eps()) continue;
       const double cost = Cost(d);
+      shell_.Spend(stepsPerCost + (cost < maxCost ? vertex_->edges : 0));
       if (cost < maxCost && other != vertex_ && !getEdVxVx(vertex_, other)) visit(other, cost);
     }
   }
@@ -92,6 +96,7 @@ Half* NearVertices::Connect(std::span<Loop* const> loops, Face* face) const {
     return std::tie(a.cost, a.position) > std::tie(b.cost, b.position);
   };
   for (std::ranges::make_heap(rest, isWorse); !rest.empty(); rest.pop_back()) {
+    shell_.Spend(stepsPerTry);
     std::ranges::pop_heap(rest, isWorse);
     if (Half* const made = makeEdVxVx(shell_, rest.back().vertex, vertex_, face, slivers)) return made;
   }

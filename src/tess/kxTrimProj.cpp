@@ -7,6 +7,8 @@
 namespace kxTrim {
 namespace {
 
+constexpr std::uint64_t bytesPerCorner = 1024;  // what a sample takes on its way through all stages
+
 kxVector PointOn(const kxCurve& curve, double t) {
   kxVector pos;
   curve.PosDrv(t, &pos, nullptr, nullptr);
@@ -20,14 +22,16 @@ struct Samples {
 
   // Both faces of an edge get the same points from the curve, bit for bit. A line is its two ends, unless
   // there is no tolerance to go by.
-  Samples(const kxCurve& curve, const Sampling& sampling) {
+  Samples(const kxCurve& curve, const Sampling& sampling, Budget& budget) {
     const auto [type, count, tol] = sampling;
     if (curve.CvType() == kxCvIsLine && tol == 0 && type != kxTsTwo && type != kxTsTwoGrid) {
+      budget.SpendBytes(bytesPerCorner * count);
       params.Resize(count + 1);
       points.Resize(count + 1);
       for (int k = 0; k <= count; ++k) points[k] = PointOn(curve, params[k] = double(k) / count);
     } else {
       curve.PassPnt(type, count, &params, &points, tol);
+      budget.SpendBytes(bytesPerCorner * params.Size());
     }
     kxAssert(Steps() >= 1 && params[0] == 0 && params[Steps()] == 1 && points.Size() == params.Size());
   }
@@ -55,8 +59,12 @@ bool IsSlit(const kxBound& bound) {
 
 class Projector {
  public:
-  Projector(const kxSurface& surface, const Sampling& sampling, bool hasNormals)
-      : feet_(surface), sampling_(sampling), hasNormals_(hasNormals), eps_(kxCurEps().Eps1()) {}
+  Projector(const kxSurface& surface, const Sampling& sampling, bool hasNormals, Budget& budget)
+      : budget_(budget),
+        feet_(surface, budget),
+        sampling_(sampling),
+        hasNormals_(hasNormals),
+        eps_(kxCurEps().Eps1()) {}
 
   // The side after one that was dropped starts where that one did.
   Outline Project(const kxBound& bound) {
@@ -66,7 +74,7 @@ class Projector {
     Joint start = first;
     for (int i = 0; i < sides; ++i) {
       const Joint end = i + 1 < sides ? JointAt(PointOn(bound[i], 1), bound, i + 1) : first;
-      const Samples samples(bound[i], sampling_);
+      const Samples samples(bound[i], sampling_, budget_);
       if (sides > 1 && IsDegenerate(bound[i], samples, start.foot, end.foot)) continue;
       if (AddSide(outline, samples, start, end)) start = end;
     }
@@ -112,6 +120,7 @@ class Projector {
     return false;
   }
 
+  Budget& budget_;
   FootFinder feet_;
   const Sampling sampling_;
   const bool hasNormals_;
@@ -120,10 +129,11 @@ class Projector {
 
 }  // namespace
 
-Outlines projBnd3ToBnd2(const kxArray<kxBound>& bounds, const kxSurface& surface, const Sampling& sampling) {
+Outlines projBnd3ToBnd2(const kxArray<kxBound>& bounds, const kxSurface& surface, const Sampling& sampling,
+                        Budget& budget) {
   kxAssert(sampling.type >= kxTsTwo && sampling.type <= kxTsCounted && sampling.count >= 1 &&
            sampling.tol >= 0);
-  Projector projector(surface, sampling, bounds[0].Size(kxExtNormal) > 0);
+  Projector projector(surface, sampling, bounds[0].Size(kxExtNormal) > 0, budget);
   Outlines outlines(bounds.Size());
   for (int i = 0; i < bounds.Size(); ++i) {
     if (i == 0 || (bounds[i].Size() && !IsSlit(bounds[i]))) outlines[i] = projector.Project(bounds[i]);

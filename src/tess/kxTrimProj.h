@@ -2,6 +2,7 @@
 #pragma once
 
 #include "surface/kxBound.h"
+#include "tess/kxTrimBudget.h"
 #include "tess/kxTrimSurface.h"
 
 namespace kxTrim {
@@ -9,6 +10,7 @@ namespace kxTrim {
 // One outline for each bound: its sides are sampled, and each sample is projected. Samples and sides that
 // vanish in the square are dropped; a hole that is only a slit gets no corners. Where the surface has a seam
 // or a pole, the outlines still need RepairSeams.
-Outlines projBnd3ToBnd2(const kxArray<kxBound>& bounds, const kxSurface& surface, const Sampling& sampling);
+Outlines projBnd3ToBnd2(const kxArray<kxBound>& bounds, const kxSurface& surface, const Sampling& sampling,
+                        Budget& budget);
 
 }  // namespace kxTrim

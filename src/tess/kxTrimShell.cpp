@@ -11,11 +11,9 @@ namespace {
 // The most that a shell can have for each of its vertices, by Euler's formula.
 constexpr std::size_t halvesEach = 6, loopsEach = 3, facesEach = 2;
 
-std::size_t CornerCount(const Outlines& outlines) {
-  std::size_t count = 0;
-  for (const Outline& outline : outlines) count += outline.size();
-  return count;
-}
+// The loops round the cells of a large grid lie scattered in memory: with every so many points a step costs
+// one more, up to the cost of a miss in the caches.
+constexpr int cachedPoints = 8192, farStepCost = 8;
 
 template <class T>
 void Chain(T* first, T* second) {
@@ -59,8 +57,10 @@ Box getLoopBndBox(const Loop* loop) {
   return box;
 }
 
-Shell::Shell(const Outlines& outlines, bool clockwise, int gridPoints)
-    : eps_(kxCurEps().Eps1()),
+Shell::Shell(const Outlines& outlines, bool clockwise, int gridPoints, Budget& budget)
+    : budget_(budget),
+      stepCost_(std::min(1 + gridPoints / cachedPoints, farStepCost)),
+      eps_(kxCurEps().Eps1()),
       sense_(clockwise ? -1 : 1),
       maxVertices_(CornerCount(outlines) + gridPoints),
       block_(maxVertices_ * (sizeof(Vertex) + halvesEach * sizeof(Half) + loopsEach * sizeof(Loop) +
@@ -105,6 +105,7 @@ Half* Shell::NewHalf(Vertex* vertex) { return halves_.Add({.vertex = vertex}); }
 Loop* Shell::NewLoop(Half* first) {
   Loop* const loop = loops_.Add({.first = first, .serial = loops_.Count()});
   loop->sides = Adopt(first, loop);
+  Spend(loop->sides);
   return loop;
 }
 
@@ -181,7 +182,7 @@ Face* Shell::Mef(Half* from, Half* to, EdgeKind kind) {
 
 void Shell::Mekr(Half* from, Half* to, EdgeKind kind) {
   Loop *const loop = from->loop, *const gone = to->loop;
-  Adopt(to, loop);
+  Spend(Adopt(to, loop));
   loop->first = AddEdge(from, to, kind);
   loop->sides += gone->sides + 2;
   if (gone->face->outer == gone) gone->face->outer = loop;

@@ -5,6 +5,7 @@
 // it does without model, history, handles and checks.
 #pragma once
 
+#include "tess/kxTrimBudget.h"
 #include "tess/kxTrimLoop.h"
 #include "tess/kxTrimStore.h"
 
@@ -95,9 +96,9 @@ Box getLoopBndBox(const Loop* loop);
 
 class Shell {
  public:
-  // One face within the first outline, with a hole for each other one that is a polygon. The outlines must
-  // outlive the shell. It has room for so many points of a grid.
-  Shell(const Outlines& outlines, bool clockwise, int gridPoints);
+  // One face within the first outline, with a hole for each other one that is a polygon. The outlines and
+  // the budget must outlive the shell. It has room for so many points of a grid.
+  Shell(const Outlines& outlines, bool clockwise, int gridPoints, Budget& budget);
 
   // The corners of the outlines in their order, then the points of the grid.
   std::span<Vertex> Vertices() { return vertices_.All(); }
@@ -109,6 +110,8 @@ class Shell {
   double Eps() const { return eps_; }      // points closer than this are one
   // Positive when b turns from a as the outer loops do; the sine between unit directions.
   double Turn(Uv a, Uv b) const { return sense_ * Cross(a, b); }
+  // Every search in the shell pays for its steps.
+  void Spend(std::uint64_t steps) const { budget_.Spend(steps * stepCost_); }
 
   // A vertex without edges, in the face that the outer boundary encloses.
   Vertex* AddGridVertex(Uv uv, int column, int row);
@@ -134,6 +137,8 @@ class Shell {
   Half* AddEdge(Half* from, Half* to, EdgeKind kind);
   void Pair(Half* half, Half* mate, EdgeKind kind) const;
 
+  Budget& budget_;
+  const int stepCost_;
   const double eps_;
   double sense_;
   const std::size_t maxVertices_;

@@ -80,6 +80,13 @@ TEST(SurfaceSampling, EndsWithinItsLimits) {
   }
 }
 
+TEST(SurfaceSampling, StopsAtAMillionPointsWhateverTheCount) {
+  int nu = 0, nv = 0;
+  HeightField([](Jet u, Jet v) { return 100 * Sin(6000 * u) * Sin(4500 * v); }, 1e4)
+      .GridPnt(kxTsFull, 1 << 20, &nu, &nv, nullptr, nullptr, nullptr, 1e-3);
+  EXPECT_TRUE(nu * nv > 1 << 18 && nu * nv <= 1 << 20) << nu << " x " << nv;
+}
+
 TEST(SurfaceSampling, KeepsKnotsAndSparesStraightDirections) {
   struct Case {
     int sampling;

@@ -9,6 +9,7 @@
 #include "support/raised.h"
 #include "support/trimmed.h"
 #include "support/world.h"
+#include "tess/kxTrimRing.h"
 
 using namespace test;
 
@@ -172,6 +173,70 @@ TEST_F(FlatTest, TangledRegionsNeverPassForGood) {
   EXPECT_GT(doubtful, 100);
 }
 
+// Every triangle of these may turn the right way.
+TEST_F(FlatTest, AFaceThatLiesOnItselfOwnsUpToIt) {
+  const auto wound = [](int corners, double turns, double from, double to) {
+    Points points;
+    for (int i = 0; i < corners; ++i) {
+      const double share = double(i) / corners;
+      points.push_back(kxVector(50, 50, 0) +
+                       kxVector(std::lerp(from, to, share), 0, 0).Rotate(z, 2 * pi * turns * share));
+    }
+    return points;
+  };
+  Points band = wound(30, 1.2, 45, 44);
+  for (const kxVector& p : Backwards(wound(30, 1.2, 35, 34))) band.push_back(p);
+  const std::pair<const char*, Region> cases[] = {
+      {"star of five points", {{wound(5, 2, 45, 45)}}},
+      {"twice round", {{wound(24, 2, 45, 20)}}},
+      {"twice along the same sides", {{wound(16, 2, 45, 45)}}},
+      {"two loops across each other",
+       {{{{10, 10, 0}, {90, 10, 0}, {50, 70, 0}}, {{50, 5, 0}, {90, 60, 0}, {10, 60, 0}}}}},
+      {"band of more than a turn", {{band}}},
+      {"strip that crosses itself",
+       {{{{0, 40, 0},
+          {90, 41, 0},
+          {91, 90, 0},
+          {40, 91, 0},
+          {41, 0, 0},
+          {43, 1, 0},
+          {42, 89, 0},
+          {89, 88, 0},
+          {88, 43, 0},
+          {1, 42, 0}}}}},
+  };
+  const auto ownsUp = [](const TrimmedFace& face, kxTriType form) {
+    bool isMarked = false;
+    return Raised([&] { isMarked = face.Mesh({.form = form}).TstErr(); }) == "InvSurface" || isMarked;
+  };
+  for (const auto& [name, region] : cases) {
+    for (const kxSurface& surface : {Square(size), Gridded(size, 3, 3), Gridded(size, 7, 4)}) {
+      const TrimmedFace face = region.On(surface);
+      EXPECT_TRUE(ownsUp(face, kxTriTriangle) && ownsUp(face.Flipped(), kxTriTriangle)) << name;
+      EXPECT_TRUE(ownsUp(face, kxTriAny)) << name;
+    }
+  }
+}
+
+TEST_F(FlatTest, AFaceBeyondItsBudgetIsRefused) {
+  const TrimmedFace square = Region{{Rectangle(0, 0, size, size)}}.On(Square(size));
+  for (const int count : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min(), 1 << 24})
+    EXPECT_EQ(Raised([&] { square.Mesh({.count = count, .tol = 0}); }), "InvSurface");
+
+  // The search for a bridge that can't be: its work grows with the cube of the corners.
+  const auto bridgeWith = [](int corners) {
+    kxTrim::Outlines outlines(2);
+    for (const int k : {0, 1}) {
+      for (const kxVector& p : Regular({}, 1 + k, corners)) outlines[k].push_back({{p.X(), p.Y()}, p, z});
+    }
+    kxTrim::Budget budget(1'000'000);
+    kxTrim::Shell shell(outlines, false, 0, budget);
+    return Raised([&] { EXPECT_FALSE(kxTrim::BridgeHoles(shell, {})); });
+  };
+  EXPECT_EQ(bridgeWith(10), "");
+  EXPECT_EQ(bridgeWith(20'000), "InvSurface");
+}
+
 TEST_F(FlatTest, ASecondRunGivesTheSameMesh) {
   const TrimmedFace face = Perforated(5).On(Gridded(size, 11, 11));  // full of ties
   const Soup first(face.Mesh()), second(face.Mesh());
@@ -201,6 +266,8 @@ TEST_F(FlatTest, BoundariesMayTouchThemselves) {
   };
   for (const auto& [name, region] : cases) {
     const Soup soup(region.On(Square(size)).Mesh());
+    EXPECT_FALSE(region.On(Square(size)).Mesh({.form = kxTriAny}).TstErr())
+        << name;  // to touch is no overlap
     EXPECT_NEAR(soup.Shadow(z), region.Area(), 1e-8) << name;
     EXPECT_NEAR(soup.Area(), region.Area(), 1e-8) << name;
   }

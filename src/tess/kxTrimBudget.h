@@ -1,0 +1,34 @@
+// The work that one face may cost. The searches of the stages grow with the square of a face's corners, and
+// faster where its boundary is a tangle; a small file can ask for hours, or for all memory. Work is counted,
+// not timed, so a face is meshed or refused alike on every machine.
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/kxError.h"
+
+namespace kxTrim {
+
+// A step is one look at a vertex or a side, a few nanoseconds.
+class Budget {
+ public:
+  static constexpr std::uint64_t ofAFace = std::uint64_t{1} << 34;
+  // What the stages keep is paid for too, so that it stays below a gigabyte.
+  static constexpr std::uint64_t stepsPerByte = ofAFace >> 30;
+
+  explicit Budget(std::uint64_t steps = ofAFace) : left_(steps) {}
+  Budget(const Budget&) = delete;
+  Budget& operator=(const Budget&) = delete;
+
+  // Both raise kxErrInvSurface when it is used up.
+  void Spend(std::uint64_t steps) {
+    if (steps > left_) kxErrInvSurface().Throw(__FILE__, __LINE__);
+    left_ -= steps;
+  }
+  void SpendBytes(std::uint64_t bytes) { Spend(bytes * stepsPerByte); }
+
+ private:
+  std::uint64_t left_;
+};
+
+}  // namespace kxTrim
