@@ -4,6 +4,8 @@
 // these, and only those with nearly the same key are compared.
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <set>
 #include <span>
 
 #include "euler/kxEulerSteps.h"
@@ -138,13 +140,13 @@ class Detection {
   // Returns the next free number.
   int chkTrsGeom(kxShell* shell, int number) {
     shell ? collectTrsGeom(shell) : ForShells([this](const kxShell* each) { collectTrsGeom(each); });
-    const auto begin = candidates_.begin(), end = candidates_.end();
-    std::sort(begin, end, compTopoGeom);
-    for (auto first = begin; first != end; ++first) {
-      const double limit = first->key + keyWindow * kxCurEps().Eps1();
-      const std::span window(first,
-                             std::partition_point(first, end, [=](auto& c) { return c.key <= limit; }));
-      while (first->index != settled) number += FormClass(window, number);
+    std::sort(candidates_.begin(), candidates_.end(), compTopoGeom);
+    auto next = candidates_.begin();  // to enter the window
+    for (const topoGeom& first : candidates_) {
+      if (first.index == settled) continue;
+      const double limit = first.key + keyWindow * kxCurEps().Eps1();
+      for (; next != candidates_.end() && next->key <= limit; ++next) Enter(*next);
+      while (first.index != settled) number += FormClass(number);
     }
     return number;
   }
@@ -194,24 +196,40 @@ class Detection {
     return std::max({std::abs(d.X()), std::abs(d.Y()), std::abs(d.Z())}) <= 2 * kxCurEps().Tol1();
   }
 
-  // The candidate that was collected first is tried as the master of the others. False when none repeats it.
-  bool FormClass(std::span<topoGeom> window, int number) const {
-    topoGeom* master = &window.front();
-    for (topoGeom& candidate : window) {
-      if (candidate.index != settled && candidate.index < master->index) master = &candidate;
-    }
-    master->index = settled;
+  // The sum of the box's sides. It finds the few of a large window that may match.
+  static double Girth(const topoGeom& c) {
+    const double girth = c.extent * kxVector(1, 1, 1);
+    return std::isnan(girth) ? 0 : girth;
+  }
+
+  void Enter(topoGeom& candidate) {
+    byIndex_.emplace(candidate.index, &candidate);
+    byGirth_.emplace(Girth(candidate), &candidate);
+  }
+  void Settle(topoGeom& candidate) {
+    byIndex_.erase({std::exchange(candidate.index, settled), &candidate});
+    byGirth_.erase({Girth(candidate), &candidate});
+  }
+
+  // The window's candidate that was collected first is tried as the master of the others. False when none
+  // repeats it.
+  bool FormClass(int number) {
+    topoGeom& master = *byIndex_.begin()->second;
+    Settle(master);
 
     bool isClass = false;
-    for (topoGeom& candidate : window) {
-      if (candidate.index == settled || !MayMatch(*master, candidate)) continue;
+    const double reach = 3 * 2 * kxCurEps().Tol1();  // see MayMatch
+    auto next = byGirth_.lower_bound({Girth(master) - reach, candidates_.data()});
+    while (next != byGirth_.end() && next->first <= Girth(master) + reach) {
+      topoGeom& candidate = *(next++)->second;
+      if (!MayMatch(master, candidate)) continue;
       kxMatrix transform;
-      const int orientation = cmpTrsGeom(*master, candidate, &transform);
+      const int orientation = cmpTrsGeom(master, candidate, &transform);
       if (orientation == noMatch) continue;
-      const int id = master->element->ElID();
-      if (!std::exchange(isClass, true)) Label(master->element, {number, id, 0}, nullptr);
+      const int id = master.element->ElID();
+      if (!std::exchange(isClass, true)) Label(master.element, {number, id, 0}, nullptr);
       Label(candidate.element, {number, id, orientation}, &transform);
-      candidate.index = settled;
+      Settle(candidate);
     }
     return isClass;
   }
@@ -228,6 +246,12 @@ class Detection {
   const char* const className_;
   const char* const matrixName_;
   kxList<topoGeom> candidates_;
+
+  // The window: the candidates that are not settled, up to a little above the lowest key among them.
+  template <class Key, class Entry = std::pair<Key, topoGeom*>>
+  using Ordered = std::set<Entry, std::less<>, kxAllocator<Entry>>;
+  Ordered<int> byIndex_;
+  Ordered<double> byGirth_;
 };
 
 }  // namespace
