@@ -159,6 +159,7 @@ struct Revolution {
 template <class Record>
 kxPrwPtr<Record> MakeFrame(kxPrwPointTable& table, const Revolution& r, const kxVector& origin,
                            const kxVector& x, const kxVector& z, bool isReversed) {
+  kxAssert(!x.IsZero(2 * Eps1()) && !z.IsZero(2 * Eps1()));  // rounded, it would have no direction
   const kxPrwPtr<Record> record = kxPrwNew<Record>();
   record->SetFlag((r.turnsInV ? Record::turnsInV : 0) | (isReversed ? Record::profileReversed : 0));
   record->SetRevAng(r.angle);
