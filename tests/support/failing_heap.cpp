@@ -64,3 +64,5 @@ ALLOCATOR operator delete(void* block) noexcept { std::free(block); }
 ALLOCATOR operator delete[](void* block) noexcept { std::free(block); }
 ALLOCATOR operator delete(void* block, std::size_t) noexcept { std::free(block); }
 ALLOCATOR operator delete[](void* block, std::size_t) noexcept { std::free(block); }
+ALLOCATOR operator delete(void* block, const std::nothrow_t&) noexcept { std::free(block); }
+ALLOCATOR operator delete[](void* block, const std::nothrow_t&) noexcept { std::free(block); }
