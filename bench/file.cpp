@@ -1,5 +1,5 @@
-// Model files and the host's tessellator: the time for a face, at three sizes. Flat models are of boxes,
-// curved ones of cylinders, or one shell: a torus of flat or of bicubic faces.
+// Model files: the time for a face, at three sizes. Many shells are boxes or cylinders; one shell is a torus
+// of flat or of bicubic faces.
 #include <benchmark/benchmark.h>
 
 #include <memory>
@@ -7,7 +7,6 @@
 #include "../tests/support/scratch_folder.h"
 #include "../tests/support/solids.h"
 #include "euler/kxGrpOp.h"
-#include "host/NIMKnlTessellator.h"
 #include "host/NIMOKBModel.h"
 #include "memory.h"
 #include "platform/trace.h"
@@ -156,22 +155,6 @@ void ReadSolid(benchmark::State& state, int format) {
   scene.Report(state, std::filesystem::file_size(path));
 }
 
-void Tessellate(benchmark::State& state, Kind kind) {
-  struct Counter : NIMKnlTessStore {
-    void StoreFace(int, unsigned char, float*, int, float*, int, int*, int, int*, int, int*, int*, int, int*,
-                   kxVector*, int*) override {
-      ++faces;
-    }
-    std::int64_t faces = 0;
-  } counter;
-  Scene scene(kind, state.range(0));
-  NIMKnlTessellator tessellator(&scene.object);
-  NIMKnlTessStore* store = &counter;
-  for (auto _ : state) tessellator.Run(store);
-  if (counter.faces != state.iterations() * scene.faces) state.SkipWithError("faces are missing");
-  state.SetItemsProcessed(counter.faces);
-}
-
 #define SIZES(function, name, argument)       \
   BENCHMARK_CAPTURE(function, name, argument) \
       ->RangeMultiplier(10)                   \
@@ -192,7 +175,5 @@ BENCHMARK(OpenOften)->Iterations(1)->Unit(benchmark::kMillisecond);
 FORMAT(Swapped, 0);
 FORMAT(Native, 2);
 FORMAT(Text, 3);
-SIZES(Tessellate, FlatOne, FlatOne);
-SIZES(Tessellate, FlatMany, FlatMany);
 
 }  // namespace
