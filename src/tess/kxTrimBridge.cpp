@@ -66,10 +66,13 @@ class Bridges {
     return ways;
   }
 
+  // A loop that no vertex of the face can reach ends the search.
   void JoinToAny(Reach reach) {
     for (Loop*& entry : std::span(loops_).subspan(1)) {
       Loop* const loop = std::exchange(entry, nullptr);  // no bridge leads back to itself
-      if (loop && !Join(loop->first, loops_, reach, {})) entry = loop;
+      if (!loop || Join(loop->first, loops_, reach, {})) continue;
+      if (reach == Reach::Face) return;
+      entry = loop;
     }
   }
 

@@ -3,6 +3,7 @@
 // not timed, so a face is meshed or refused alike on every machine.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "foundation/kxError.h"
@@ -19,6 +20,8 @@ class Budget {
   explicit Budget(std::uint64_t steps = ofAFace) : left_(steps) {}
   Budget(const Budget&) = delete;
   Budget& operator=(const Budget&) = delete;
+
+  void Limit(std::uint64_t steps) { left_ = std::min(left_, steps); }
 
   // Both raise kxErrInvSurface when it is used up.
   void Spend(std::uint64_t steps) {

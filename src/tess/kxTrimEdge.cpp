@@ -61,18 +61,26 @@ Half* getWingHf(const Shell& shell, const Vertex* vertex, Uv d, const Face* face
   return nullptr;
 }
 
-// Whether an edge between two vertices would meet an edge or a lone vertex of the face.
-bool IsBlocked(const Shell& shell, const Vertex* from, const Vertex* to, const Face* face) {
+// Whether an edge between two vertices would meet an edge or a lone vertex of the face. What was in the way
+// of the last one that was tried is mostly in the way of the next.
+bool IsBlocked(Shell& shell, const Vertex* from, const Vertex* to, const Face* face) {
   const double eps = shell.Eps();
   const Segment edge{from->uv, to->uv};
   const Box box = Box(edge).Grown(eps);
   const auto isEnd = [&](const Vertex* vertex) { return vertex == from || vertex == to; };
+  const auto blocks = [&](const Half* half) {
+    shell.Spend(1);
+    if (box.Misses(half->Span()) || isEnd(half->vertex) || isEnd(half->End())) return false;
+    shell.Spend(stepsPerMeet);
+    return half->mate ? Meet(edge, half->Span(), eps) : edge.Holds(half->vertex->uv, eps);
+  };
+  const Half*& last = shell.lastObstacle;
+  if (last && last->loop->face == face && blocks(last)) return true;
   for (const Loop* loop : Round(face->top)) {
     for (const Half* half : Round(loop->first)) {
-      shell.Spend(1);
-      if (box.Misses(half->Span()) || isEnd(half->vertex) || isEnd(half->End())) continue;
-      shell.Spend(stepsPerMeet);
-      if (half->mate ? Meet(edge, half->Span(), eps) : edge.Holds(half->vertex->uv, eps)) return true;
+      if (!blocks(half)) continue;
+      last = half;
+      return true;
     }
   }
   return false;

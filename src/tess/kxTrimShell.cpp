@@ -134,6 +134,16 @@ kxList<Face*> Shell::Faces() {
   return faces;
 }
 
+// Searches grow with the square of the sides, and with their cube only in a tangle.
+void Shell::LimitSearches() {
+  constexpr std::uint64_t least = 1 << 24, perPair = 64;
+  std::uint64_t sides = 0;
+  for (const Face& face : faces_.All()) {
+    for (const Loop* loop : Round(face.IsOpen() ? face.top : nullptr)) sides += loop->sides;
+  }
+  searches_.Limit(least + perPair * sides * sides);
+}
+
 Vertex* Shell::AddGridVertex(Uv uv, int column, int row) {
   Vertex* const vertex = vertices_.Add({.uv = uv, .column = column, .row = row});
   Half* const lone = vertex->half = NewHalf(vertex);

@@ -111,7 +111,12 @@ class Shell {
   // Positive when b turns from a as the outer loops do; the sine between unit directions.
   double Turn(Uv a, Uv b) const { return sense_ * Cross(a, b); }
   // Every search in the shell pays for its steps.
-  void Spend(std::uint64_t steps) const { budget_.Spend(steps * stepCost_); }
+  void Spend(std::uint64_t steps) const {
+    budget_.Spend(steps * stepCost_);
+    searches_.Spend(steps);
+  }
+  // From now on the searches may take only what the open faces can need when they are sound.
+  void LimitSearches();
 
   // A vertex without edges, in the face that the outer boundary encloses.
   Vertex* AddGridVertex(Uv uv, int column, int row);
@@ -128,6 +133,8 @@ class Shell {
   // Runs all loops the other way.
   void NegShl();
 
+  const Half* lastObstacle = nullptr;  // that kept an edge from being made
+
  private:
   Face* Region() { return &faces_.All()[0]; }  // the face within the outer boundary
   void AddOutline(const Outline& outline);
@@ -138,6 +145,7 @@ class Shell {
   void Pair(Half* half, Half* mate, EdgeKind kind) const;
 
   Budget& budget_;
+  mutable Budget searches_;
   const int stepCost_;
   const double eps_;
   double sense_;

@@ -199,15 +199,15 @@ TEST_F(NumberTest, DamagedNotesAreRefusedAndNothingChanges) {
       {wire, {2, 3, 1, 2, 5, 3, 5}},  // an edge ID
       {wire, {2, 3, 2, 1, 5, 4, 4}},  // a vertex ID
       {wire, {2, 3, 0, 2, 5, 2, 5}},
-      {wire, {2, 3, 2, 2, 5, 5, 5}},  // an edge too many
-      {wire, {2, 3, 2, 2, 4, 4, 5}},  // a face too few
+      {wire, {2, 3, 2, 2, 5, 5, 5}},   // an edge too many
+      {sheet, {1, 1, 1, 1, 1, 2, 2}},  // no ID for a face with a surface
       {wire, {2, max - 2, 2, 2, max, 4, 5}, {0, 0, 1, 0, 0}},
-      {wire, {2, 3, 2, 2, max + 0, 4, 5}},
+      {wire, {2, 3, 2, 2, 2, 4, 5}},  // a range that runs backwards
       {wire, {2, 3, 2, 2, 5, -max, 5}},
       {sheet, {1, 1, 1, 1, 3, 2, 2}, {0, 1, 0, 0, 0}},  // not among the new ones, but its elements are
   };
   for (const auto& [element, note, offsets] : cases) {
-    SCOPED_TRACE(&offsets - &cases[0].offsets);
+    SCOPED_TRACE(testing::PrintToString(note));
     const Values former = Noted(element);
     element->DelAttr(KX_ATNM_X_SYSIDS, kxAtDirect);
     if (!note.empty()) Note(element, note);

@@ -223,7 +223,7 @@ TEST_F(FlatTest, AFaceBeyondItsBudgetIsRefused) {
   for (const int count : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min(), 1 << 24})
     EXPECT_EQ(Raised([&] { square.Mesh({.count = count, .tol = 0}); }), "InvSurface");
 
-  // The search for a bridge that can't be: its work grows with the cube of the corners.
+  // The search for a bridge that can't be: its work grows faster than the corners.
   const auto bridgeWith = [](int corners) {
     kxTrim::Outlines outlines(2);
     for (const int k : {0, 1}) {
