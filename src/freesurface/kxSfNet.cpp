@@ -14,6 +14,8 @@
 
 namespace {
 
+bool IsFinite(const kxVector& p) { return (0 * p).IsZero(0); }
+
 // The ends of a side: 0 for its start, 1 for its end.
 kxVector Corner(const kxSfData& surface, kxPrmType side, int end) {
   kxAssert(side >= kxPrmU0 && side <= kxPrmV1);
@@ -43,9 +45,7 @@ kxSfNet::kxSfNet(const kxSfNet& other)
     : kxSfData(other.SfType()), ctlPnts_(other.ctlPnts_), count_{other.count_[0], other.count_[1]} {}
 
 void kxSfNet::SetNet(int columns, int rows, kxList<kxVector> points) {
-  kxVector zero;  // stays so unless a factor is infinite or no number
-  for (const kxVector& p : points) zero += 0 * p;
-  kxAssert(zero.IsZero(0));
+  kxAssert(std::ranges::all_of(points, IsFinite));
   ctlPnts_ = std::move(points);
   count_[0] = columns;
   count_[1] = rows;
@@ -195,38 +195,36 @@ kxPolygon kxSfNet::Polygon(kxTsType type, kxBool withNormals, int n, double tol)
   return PolygonMain(type, withNormals, n, std::max(kxCurEps().Tol1(), tol), nullptr, nullptr);
 }
 
-// Transforms. The exact data goes first: it alone may refuse.
+// Transforms. The points and the exact data may each refuse; after that nothing fails.
 
-template <class Map>
-kxSfData& kxSfNet::MapPoints(Map map) {
-  for (kxVector& p : ctlPnts_) map(p);
+template <class Map, class MapRevol>
+kxSfData& kxSfNet::Transform(Map map, MapRevol mapRevol) {
+  for (const kxVector& p : ctlPnts_) kxAssert(IsFinite(map(p)));
+  if (TstRvl()) mapRevol();
+  for (kxVector& p : ctlPnts_) p = map(p);
   Changed();
   return *this;
 }
 
 kxSfData& kxSfNet::Move(const kxVector& d) {
-  if (TstRvl()) RevolMove(d);
-  return MapPoints([&](kxVector& p) { p.Move(d); });
+  return Transform([d](const kxVector& p) { return p + d; }, [&] { RevolMove(d); });
 }
 
 kxSfData& kxSfNet::Rotate(const kxVector& point, const kxVector& axis, double angle) {
-  if (TstRvl()) RevolRotate(point, axis, angle);
-  return MapPoints([&](kxVector& p) { p.Rotate(point, axis, angle); });
+  return Transform([=](kxVector p) { return p.Rotate(point, axis, angle); },
+                   [&] { RevolRotate(point, axis, angle); });
 }
 
 kxSfData& kxSfNet::Scale(const kxVector& centre, double factor) {
-  if (TstRvl()) RevolScale(centre, factor);
-  return MapPoints([&](kxVector& p) { p.Scale(centre, factor); });
+  return Transform([=](kxVector p) { return p.Scale(centre, factor); }, [&] { RevolScale(centre, factor); });
 }
 
 kxSfData& kxSfNet::Mirror(const kxVector& point, const kxVector& normal) {
-  if (TstRvl()) RevolMirror(point, normal);
-  return MapPoints([&](kxVector& p) { p.Mirror(point, normal); });
+  return Transform([=](kxVector p) { return p.Mirror(point, normal); }, [&] { RevolMirror(point, normal); });
 }
 
 kxSfData& kxSfNet::Trans(const kxMatrix& m) {
-  if (TstRvl()) RevolTrans(m);
-  return MapPoints([&](kxVector& p) { p *= m; });
+  return Transform([&](kxVector p) { return p *= m; }, [&] { RevolTrans(m); });
 }
 
 kxSfData& kxSfNet::Reverse() {

@@ -20,7 +20,8 @@ struct kxNetTurn {
 
 // The base of the patch, composite and B-spline kinds. The surface lies in the convex hull of its control
 // points and follows their affine maps, so boxes and transforms work on the points alone. Control points that
-// aren't finite are refused with kxErrAssert, as are indices outside the net and codes that name no side.
+// aren't finite, or wouldn't be after a transform, are refused with kxErrAssert, as are indices outside the
+// net and codes that name no side.
 class kxSfNet : public kxSfData {
   KX_EDITORS
  public:
@@ -95,8 +96,8 @@ class kxSfNet : public kxSfData {
  private:
   kxPtr<kxCvData> Side(kxPrmType side) const;
   int SamplingHints() const;
-  template <class Map>
-  kxSfData& MapPoints(Map map);
+  template <class Map, class MapRevol>
+  kxSfData& Transform(Map map, MapRevol mapRevol);
 
   mutable kxList<kxVector> middles_;  // of the pieces, u running fastest; empty until they are asked for
 };

@@ -12,17 +12,23 @@
 #include "foundation/kxKnot.h"
 #include "foundation/kxStr.h"
 #include "freecurve/kxCvNurbs.h"
+#include "freecurve/kxDeBoor.h"
 #include "freesurface/kxPatch.h"
 
 namespace {
 
 constexpr double vanishing2 = 1e-12;  // a derivative whose square is smaller counts as none
 constexpr double coarseFactor = 10;   // on the tolerance of the sampling type kxTsTwoGrid
+// Up to this sum of the two degrees a pair of spans is kept as a polynomial. That loses a decimal digit for
+// every five more.
+constexpr int polynomDegrees = 24;
 
 QyKnotVector FromSequence(int degree, int count, const double* sequence, double tol) {
   const std::int64_t size = std::int64_t{count} + degree + 1;
   return QyKnotVector(degree, count, static_cast<int>(size), sequence, tol);
 }
+
+QyKnotVector OneSpan(int order) { return {order - 1, {0, 1}, kxList<short>(2, static_cast<short>(order))}; }
 
 // A polynomial in x and y with its derivatives up to the given order: Horner's scheme in y over rows in x.
 template <int order>
@@ -43,6 +49,28 @@ inline kxSfJet Horner(const kxVector* coefs, int xDegree, int yDegree, double x,
     s.pos = s.pos * y + row.value;
   }
   return s;
+}
+
+using Basis = std::array<kxJet<double>, QyKnotVector::maxDegree + 1>;
+
+// The basis functions of a span at the offset dt from its start, by the recursion of Cox and de Boor.
+Basis BasisAt(const QyKnotVector& knots, int span, double dt) {
+  const int p = knots.Degree();
+  double around[2 * QyKnotVector::maxDegree];
+  knots.SpanKnots(span, around);
+  const double start = around[p - 1];
+  Basis basis = {{{1}}};
+  for (int level = 1; level <= p; ++level) {
+    for (int j = level - 1; j >= 0; --j) {
+      const double low = around[p - level + j] - start, high = around[p + j] - start;
+      const double value = basis[j].value / (high - low), slope = basis[j].d1 / (high - low);
+      basis[j + 1].value += (dt - low) * value;
+      basis[j + 1].d1 += level * value;
+      basis[j + 1].d2 += level * slope;
+      basis[j] = {(high - dt) * value, -level * value, -level * slope};
+    }
+  }
+  return basis;
 }
 
 // Writes what is wanted up to the first derivatives; true when the surface is degenerate there. Otherwise a
@@ -131,8 +159,8 @@ kxStat kxSfNurbs::IsValid() const {
 // then the rows in v.
 void kxSfNurbs::UpdateOptimizationData(int i, int j) const {
   const std::span<const QyPolynom> uBasis = knots_[0].SpanBasis(i + 1), vBasis = knots_[1].SpanBasis(j + 1);
-  const int first = knots_[0].SpanFirstCtl(i + 1) - 1, firstRow = knots_[1].SpanFirstCtl(j + 1) - 1;
   const int columns = static_cast<int>(uBasis.size()), rows = static_cast<int>(vBasis.size());
+  const int first = FirstCtl(0, i), firstRow = FirstCtl(1, j);
   const kxVector origin = At(first, firstRow);  // the weights sum to 1; far from (0, 0, 0) this saves digits
   kxList<kxVector> coefs(columns * rows);
   for (int r = 0; r < rows; ++r) {
@@ -147,12 +175,37 @@ void kxSfNurbs::UpdateOptimizationData(int i, int j) const {
   polynoms_[i + knots_[0].SpanNum() * j] = std::move(coefs);
 }
 
-// The polynomial of the spans i and j, counted from 0, at the offsets x and y from their start.
+// The same sum at one place, for high degrees.
+kxSfJet kxSfNurbs::SumOfBasis(int i, int j, double x, double y) const {
+  const Basis uBasis = BasisAt(knots_[0], i + 1, x), vBasis = BasisAt(knots_[1], j + 1, y);
+  const kxVector* const first = &At(FirstCtl(0, i), FirstCtl(1, j));
+  kxSfJet s;
+  for (int r = 0; r <= knots_[1].Degree(); ++r) {
+    kxJet<kxVector> row;
+    for (int c = 0; c <= knots_[0].Degree(); ++c) {
+      const kxVector p = first[c + count_[0] * r] - *first;
+      row = {row.value + uBasis[c].value * p, row.d1 + uBasis[c].d1 * p, row.d2 + uBasis[c].d2 * p};
+    }
+    const auto [value, d1, d2] = vBasis[r];
+    s.pos += value * row.value;
+    s.du += value * row.d1;
+    s.dv += d1 * row.value;
+    s.duu += value * row.d2;
+    s.duv += d1 * row.d1;
+    s.dvv += d2 * row.value;
+  }
+  s.pos += *first;
+  return s;
+}
+
+// The surface over the spans i and j, counted from 0, at the offsets x and y from their start.
 template <int order>
 kxSfJet kxSfNurbs::Evaluate(int i, int j, double x, double y) const {
   const kxList<kxVector>& coefs = polynoms_[i + knots_[0].SpanNum() * j];
-  if (coefs.empty()) [[unlikely]]
+  if (coefs.empty()) [[unlikely]] {
+    if (knots_[0].Degree() + knots_[1].Degree() > polynomDegrees) return SumOfBasis(i, j, x, y);
     UpdateOptimizationData(i, j);
+  }
   return Horner<order>(coefs.data(), knots_[0].Degree(), knots_[1].Degree(), x - Width(0, i) / 2,
                        y - Width(1, j) / 2);
 }
@@ -188,8 +241,7 @@ void kxSfNurbs::PiecePosDrv(int i, int j, double s, double t, kxVector* pos, kxV
 }
 
 kxBox kxSfNurbs::PieceBox(int i, int j) const {
-  return BoxOf(knots_[0].SpanFirstCtl(i + 1) - 1, knots_[1].SpanFirstCtl(j + 1) - 1, knots_[0].Degree() + 1,
-               knots_[1].Degree() + 1);
+  return BoxOf(FirstCtl(0, i), FirstCtl(1, j), knots_[0].Degree() + 1, knots_[1].Degree() + 1);
 }
 
 kxBool kxSfNurbs::ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
@@ -272,19 +324,24 @@ kxKnot kxSfNurbs::Knot(kxPrmType direction, int i) const {
   return i >= 0 && i < knots.KnotNum() ? kxKnot(knots.Knots()[i], knots.Mults()[i]) : kxKnot();
 }
 
-// Only the points that act on the spans are read. They are cut in v, as rows, and the same way in u.
+// The points that act on the spans are clamped to them: in v, as rows, and exchanged the same way in u.
 kxSfData* kxSfNurbs::Segment(int i, int j) const {
-  const QyKnotVector &u = knots_[0], &v = knots_[1];
-  if (i < 0 || i >= u.SpanNum() || j < 0 || j >= v.SpanNum()) return nullptr;
-  const int columns = u.Degree() + 1, rows = v.Degree() + 1, first = u.SpanFirstCtl(i + 1) - 1;
-  kxSpline strip =
-      kxCvNurbs::Cut(v.Knots()[j], v.Knots()[j + 1], columns, v, &At(first, 0), count_[0], tolerance_);
+  if (i < 0 || i >= knots_[0].SpanNum() || j < 0 || j >= knots_[1].SpanNum()) return nullptr;
+  const int span[2] = {i, j}, order[2] = {knots_[0].Degree() + 1, knots_[1].Degree() + 1};
+  kxList<kxVector> points(order[0] * order[1]), turned(points.size());
+  for (int r = 0; r < order[1]; ++r)
+    std::copy_n(&At(FirstCtl(0, i), FirstCtl(1, j) + r), order[0], &points[order[0] * r]);
 
-  kxList<kxVector> across((first + columns) * rows);  // each column where the knots expect it
-  exchange.Apply(strip.points.data(), columns, rows, &across[first * rows]);
-  kxSpline piece = kxCvNurbs::Cut(u.Knots()[i], u.Knots()[i + 1], rows, u, across.data(), rows, tolerance_);
-  exchange.Apply(piece.points.data(), rows, columns, strip.points.data());
-  return new kxSfNurbs(std::move(strip.points), std::move(piece.knots), std::move(strip.knots), tolerance_);
+  for (int d : {1, 0}) {
+    double around[2 * QyKnotVector::maxDegree];
+    knots_[d].SpanKnots(span[d] + 1, around);
+    const kxDeBoor rows = {knots_[d].Degree(), order[1 - d], points.data(), around};
+    rows.ClampStart(Breaks(d)[span[d]]);
+    rows.ClampEnd(Breaks(d)[span[d] + 1]);
+    exchange.Apply(points.data(), order[1 - d], order[d], turned.data());
+    points.swap(turned);
+  }
+  return new kxSfNurbs(std::move(points), OneSpan(order[0]), OneSpan(order[1]), tolerance_);
 }
 
 int kxSfNurbs::Segment(kxDoubleAry* uKnots, kxDoubleAry* vKnots, kxArray<kxVector>* points,

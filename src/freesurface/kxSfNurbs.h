@@ -7,7 +7,7 @@
 
 class kxCvNurbs;
 
-// Surface data of kind 4: a tensor product of B-splines of any degrees, with knots from exactly 0 to
+// Surface data of kind 4: a tensor product of B-splines of degrees up to 64, with knots from exactly 0 to
 // exactly 1. A parameter on an inner knot belongs to the span that ends there. One with an inner multiplicity
 // of the degree or more works, but is not valid. Bad knots raise kxErrInvKnot; every direction but u counts
 // as v.
@@ -67,11 +67,13 @@ class kxSfNurbs final : public kxSfNet {
  private:
   void Take(kxList<kxVector> points, QyKnotVector uKnots, QyKnotVector vKnots, double tol);
   int Pieces() const { return knots_[0].SpanNum() * knots_[1].SpanNum(); }
+  int FirstCtl(int d, int i) const { return knots_[d].SpanFirstCtl(i + 1) - 1; }  // that acts on span i
   double Width(int d, int i) const { return knots_[d].Knots()[i + 1] - knots_[d].Knots()[i]; }
 
   template <int order>
   kxSfJet Evaluate(int i, int j, double x, double y) const;
   void UpdateOptimizationData(int i, int j) const;
+  kxSfJet SumOfBasis(int i, int j, double x, double y) const;
 
   kxSfNet* Twin() const override { return new kxSfNurbs(ctlPnts_, knots_[0], knots_[1], tolerance_); }
   std::span<const double> Breaks(int direction) const override { return knots_[direction].Knots(); }
@@ -82,6 +84,6 @@ class kxSfNurbs final : public kxSfNet {
   double tolerance_ = 0;
 
   // Each pair of spans, u running fastest, in powers of the offsets x and y from its middle: the coefficient
-  // of x^a y^b stands at a + (uDegree + 1) b. Built on first use.
+  // of x^a y^b stands at a + (uDegree + 1) b. Built on first use, and only for low degrees.
   mutable kxList<kxList<kxVector>> polynoms_;
 };

@@ -92,6 +92,19 @@ TEST_F(Composite, EstimatesTwistsByTheAreasOfItsPatches) {
   ExpectIs(corners.Surface(2), Saddle);
 }
 
+// Files rely on it: an inner point lies where the legs across its two sides put it, if they change evenly.
+TEST_F(Composite, EstimatesAnInnerPointFromTheBorderOfItsPatch) {
+  NodeData data = RoughNodes(2, {0, 1}, {0, 1});
+  data.twists.clear();
+  kxSurface surface = data.Surface();
+  for (int corner = 0; corner < 4; ++corner, surface.RotPrm(1)) {
+    const auto b = [&](int c, int r) { return surface.CtlPnt(c, r, kxPrmU); };
+    const kxVector byRow = b(1, 0) + (2 * (b(0, 1) - b(0, 0)) + (b(3, 1) - b(3, 0))) / 3;
+    const kxVector byColumn = b(0, 1) + (2 * (b(1, 0) - b(0, 0)) + (b(1, 3) - b(0, 3))) / 3;
+    EXPECT_TRUE(Near(b(1, 1), 0.5 * (byRow + byColumn))) << corner;
+  }
+}
+
 TEST_F(Composite, MergesKnotsThatLieTooClose) {
   NodeData data({0, 0.5, 0.5, 0.7, 0.995, 1}, {0, 1 - 1e-15, 1}, Polynomial);
   data.nodes[2] = data.nodes[4] = data.nodes[7] = {9, 9, 9};

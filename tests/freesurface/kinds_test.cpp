@@ -48,6 +48,7 @@ const Kind kinds[] = {
     {"Cone", [] { return Revolved(LineProfile(2, 0, 4, 3), 4, 0.01); }},
     {"Spline", [] { return RoughSpline(0.3).Surface(); }},
     {"SplineOfOneSpan", [] { return RoughSpline(0.3, 2, 5, {}, {}).Surface(); }},
+    {"SplineOfHighDegree", [] { return RoughSpline(0.02, 23, 2, {0.3}, {0.6}).Surface(); }},
     {"ExactPatch", [] { return Exact(Revolved(LineProfile(2, 0, 2, 3), 0.7).Segment(0, 0)); }},
     {"ExactTorus", [] { return Exact(Revolved(ArcProfile(5, 1, -1, 2), pi)); }},
 };
@@ -181,6 +182,8 @@ TEST_P(FreeSurface, IsLeftAloneByARefusedChange) {
   const std::string record = RecordOf(surface, kxFalse);
   const auto isAsBefore = [&] { EXPECT_EQ(RecordOf(surface, kxFalse), record); };
   EXPECT_EQ(Raised([&] { surface.RotPrm(4); }), "Assert");
+  EXPECT_EQ(Raised([&] { surface.Move({0, std::nan(""), 0}); }), "Assert");
+  EXPECT_EQ(Raised([&] { surface.Scale({}, 1e308); }), "Assert");
   if (isExact) {
     EXPECT_EQ(Raised([&] { surface.Scale({}, -1); }), "Assert");
   }

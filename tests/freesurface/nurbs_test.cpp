@@ -29,6 +29,9 @@ TEST_F(Spline, AgreesWithDeBoor) {
       {RoughSpline(2, 1, 1, {}, {}), kxStatOk},
       {RoughSpline(2, 7, 12, {0.001, 0.5, 0.5, 0.9}, {0.25}), kxStatOk},
       {RoughSpline(2, 3, 3, {0.05, 0.1, 0.2, 0.3, 0.31, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 0.95}, {}), kxStatOk},
+      {RoughSpline(2, 12, 12, {}, {}), kxStatOk},
+      {RoughSpline(2, 1, 40, {}, {0.001, 0.5}), kxStatOk},
+      {RoughSpline(2, 64, 64, {}, {}), kxStatOk},
       {RoughSpline(2, 1, 3, {0.2, 0.5}, {0.5, 0.5, 0.5}), kxStatInvalid},
       {RoughSpline(2, 2, 2, {0.5, 0.5, 0.5}, {0.3}), kxStatInvalid},  // torn: the left span counts
   };
