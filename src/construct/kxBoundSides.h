@@ -6,9 +6,6 @@
 #include "freecurve/kxBezier.h"
 #include "surface/kxBound.h"
 
-// Zero for a vector no longer than Eps1.
-inline kxVector kxUnit(kxVector v) { return v.Unit(kxCurEps().Eps1()); }
-
 // The cubic that moves evenly from a to b.
 inline kxBez3 makeCBDCv(const kxVector& a, const kxVector& b) {
   return {a, (2 * a + b) / 3, (a + 2 * b) / 3, b};

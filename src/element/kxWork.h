@@ -1,12 +1,12 @@
 // The map of the sixteen work bits that every element has (kxMemory::SetWork), and the guard of the visit
 // mark.
 //
-//   bit     all elements   model         shell     face        curve, surface   curve data
+//   bit     all elements   model       shell     face        curve, surface   curve data     surface data
 //   0       visited
-//   1       changed        newGroups                                            hiddenCircle
-//   2                                    noTopo    hasNormal   \ derived
-//   3                                    special               /
-//   4-7                                                        guards
+//   1       changed        newGroups                                          hiddenCircle   keptBox
+//   2                                  noTopo    hasNormal   derived
+//   3                                  special               derived, placed
+//   4-7                                                      guards
 //   8-15    handed out by kxWorld::RsvWork
 #pragma once
 
@@ -14,22 +14,22 @@
 
 namespace kxWork {
 
-inline constexpr int visited = 0x1;  // see kxVisit; hosts set it through kxBasic::SetWorkShl and its like
-inline constexpr int changed =
-    0x2;  // of topology that was made or changed; never of groups, nor for a link to one
+// clang-format off
+inline constexpr int visited = 0x1;       // see kxVisit; hosts set it through kxBasic::SetWorkShl and its like
+inline constexpr int changed = 0x2;       // topology that was made or changed; not groups, nor for a link to one
 
-inline constexpr int newGroups = 0x2;  // of a model: a group was made or killed
-inline constexpr int noTopo = 0x4;     // of a shell: points only
-inline constexpr int special = 0x8;    // of a shell: boundary curves, or patches with any number of sides
-inline constexpr int hasNormal = 0x4;  // of a face: "F!OutNrm" holds the normal of its outer loop
-inline constexpr int placed =
-    0x8;  // of a curve or surface: worked out from attributes that follow transforms
-inline constexpr int derived = 0xC;  // of a curve or surface: all that was worked out from its geometry
-inline constexpr int guards = 0xF0;  // of an Auto curve or surface: how many guards hold its data
-inline constexpr int hiddenCircle =
-    0x2;  // of curve data: its exact circle is set aside while a surface is built
+inline constexpr int newGroups = 0x2;     // a group was made or killed
+inline constexpr int noTopo = 0x4;        // points only
+inline constexpr int special = 0x8;       // boundary curves, or patches with any number of sides
+inline constexpr int hasNormal = 0x4;     // "F!OutNrm" holds the normal of the outer loop
+inline constexpr int derived = 0xC;       // all that was worked out from the geometry
+inline constexpr int placed = 0x8;        // the part of it that hangs on attributes which follow transforms
+inline constexpr int guards = 0xF0;       // how many guards hold the data of an Auto handle
+inline constexpr int hiddenCircle = 0x2;  // the exact circle is set aside while a surface is built
+inline constexpr int keptBox = 0x2;       // a patch keeps its box in an attribute
 
 inline constexpr int reservable = 0xFF00;
+// clang-format on
 
 }  // namespace kxWork
 

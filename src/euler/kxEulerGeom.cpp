@@ -284,7 +284,7 @@ kxPoint kxEuler0::Xpt(kxVertex* v, const kxPoint& pt) {
   kxAssert(v->VxPt() != nullptr);
   if (&pt == v->VxPt()) return Retie(v->VxPt());
   Accept(pt.PtData() && pt.SpType() == kxSpModel && pt.PtTol() == kxCurEps().EpsMdl());
-  Accept(IsFinite(pt.PosPrm()));  // no curve could follow it
+  Accept(pt.PosPrm().IsFinite());  // no curve could follow it
   Begin(kxHookOutside, &kxAtData::PreXpt, v);
   const kxPoint former = MainXpt(v, pt);
   kxPostHooks(kxHookOutside, &kxAtData::PostXpt, v);

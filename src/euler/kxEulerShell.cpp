@@ -9,7 +9,7 @@ namespace {
 
 constexpr double unitTol = 1e-12;  // how far the length of an axis or a normal may be from 1
 
-bool IsUnit(const kxVector& v) { return IsFinite(v) && kxCurEps().IsSame21(v.Length2(), 1, unitTol); }
+bool IsUnit(const kxVector& v) { return v.IsFinite() && kxCurEps().IsSame21(v.Length2(), 1, unitTol); }
 
 // Each is exchanged for all that share it, so the shell must have its geometry to itself.
 void DropExactShapes(const kxShell* s) {
@@ -24,7 +24,7 @@ void DropExactShapes(const kxShell* s) {
 }  // namespace
 
 void kxEuler0::MvShl(kxShell* s, const kxVector& move) {
-  Accept(IsCurrent(s) && IsFinite(move));
+  Accept(IsCurrent(s) && move.IsFinite());
   Begin(kxHookOutside, &kxAtData::PreMvShl, s, move);
   MainMvShl(s, move);
   kxPostHooks(kxHookOutside, &kxAtData::PostMvShl, s, move);
@@ -35,7 +35,7 @@ void kxEuler0::MainMvShl(kxShell* s, const kxVector& move) {
 }
 
 void kxEuler0::RotShl(kxShell* s, const kxVector& origin, const kxVector& axis, double angle) {
-  Accept(IsCurrent(s) && IsFinite(origin) && IsUnit(axis) && std::isfinite(angle));
+  Accept(IsCurrent(s) && origin.IsFinite() && IsUnit(axis) && std::isfinite(angle));
   Begin(kxHookOutside, &kxAtData::PreRotShl, s, origin, axis, angle);
   MainRotShl(s, origin, axis, angle);
   kxPostHooks(kxHookOutside, &kxAtData::PostRotShl, s, origin, axis, angle);
@@ -46,7 +46,7 @@ void kxEuler0::MainRotShl(kxShell* s, const kxVector& origin, const kxVector& ax
 }
 
 void kxEuler0::SclShl(kxShell* s, const kxVector& centre, double factor) {
-  Accept(IsCurrent(s) && IsFinite(centre) && std::isfinite(factor) && factor > kxCurEps().Eps1());
+  Accept(IsCurrent(s) && centre.IsFinite() && std::isfinite(factor) && factor > kxCurEps().Eps1());
   Accept(!s->ShlMdl()->LcHst() || 1 / factor > kxCurEps().Eps0());  // undo scales by that
   Begin(kxHookOutside, &kxAtData::PreSclShl, s, centre, factor);
   MainSclShl(s, centre, factor);
@@ -58,7 +58,7 @@ void kxEuler0::MainSclShl(kxShell* s, const kxVector& centre, double factor) {
 }
 
 void kxEuler0::MirShl(kxShell* s, const kxVector& origin, const kxVector& normal) {
-  Accept(IsCurrent(s) && IsFinite(origin) && IsUnit(normal));
+  Accept(IsCurrent(s) && origin.IsFinite() && IsUnit(normal));
   Begin(kxHookOutside, &kxAtData::PreMirShl, s, origin, normal);
   MainMirShl(s, origin, normal);
   kxPostHooks(kxHookOutside, &kxAtData::PostMirShl, s, origin, normal);

@@ -33,10 +33,6 @@ inline kxCurve* CurveOf(const kxEdge* e) {
   return e->EdCv();
 }
 
-inline bool IsFinite(const kxVector& v) {
-  return std::isfinite(v.X()) && std::isfinite(v.Y()) && std::isfinite(v.Z());
-}
-
 // The end of a curve must lie that near its vertex, whatever the model's tolerance.
 inline bool Meets(const kxVector& end, const kxVector& vertex) {
   return end.IsSame(vertex, kxCurEps().Eps1());

@@ -20,7 +20,6 @@ constexpr double wholeTurn = 2 * std::numbers::pi, quarterTurn = wholeTurn / 4;
 constexpr double wholeTurnSlack = 1e-5;    // an angle so near to a whole turn is one
 constexpr double quarterTurnSlack = 1e-6;  // a profile that ends so near to a pole or the equator ends there
 
-kxVector Unit(kxVector v) { return v.Unit(kxCurEps().Eps1()); }
 kxVector Across(const kxVector& v, const kxVector& unit) { return v - (v * unit) * unit; }
 kxDoubleAry Angles(double angle) { return kxDoubleAry(&angle, 1, 1); }
 
@@ -77,10 +76,10 @@ kxVector Centred(const kxVector& centre, const kxVector& start, const kxVector& 
     return eps.IsSame2((start - c).Length2(), (end - c).Length2(), eps.Eps1());
   };
   if (isCentred(centre)) return centre;
-  const kxVector middle = (start + end) / 2, a = Unit(start - centre), b = Unit(end - centre);
+  const kxVector middle = (start + end) / 2, a = kxUnit(start - centre), b = kxUnit(end - centre);
   kxAssert(!a.IsZero(0) && !b.IsZero(0));
   if ((a + b).IsZero(eps.Eps0())) return middle;
-  const kxVector moved = middle + Across(centre - middle, Unit(end - start));
+  const kxVector moved = middle + Across(centre - middle, kxUnit(end - start));
   kxAssert(isCentred(moved));
   return moved;
 }
@@ -90,10 +89,10 @@ kxVector ArcNormal(const kxPrwCvCirc& record, const kxVector* axis, const kxVect
                    const kxVector& toEnd) {
   if (record.GetZVec() >= 0) {
     kxAssert(axis != nullptr);
-    return Unit(Across(*axis, Unit(toEnd - toStart)));
+    return kxUnit(Across(*axis, kxUnit(toEnd - toStart)));
   }
   kxAssert(record.GetZVec() == kxPrwCvCirc::shortArc || record.GetZVec() == kxPrwCvCirc::longArc);
-  const kxVector normal = (Unit(toStart) % Unit(toEnd)).Unit(kxCurEps().Eps0());
+  const kxVector normal = (kxUnit(toStart) % kxUnit(toEnd)).Unit(kxCurEps().Eps0());
   return record.GetZVec() == kxPrwCvCirc::shortArc ? normal : -normal;
 }
 
@@ -109,7 +108,7 @@ kxCurve MakeCirc(kxVector start, kxVector end, kxVector centre, const kxVector* 
   centre += ((start - centre) * z) * z;
 
   const double radius = (start - centre).Length();
-  const kxVector x = (start - centre) / radius, y = Unit(z % x);
+  const kxVector x = (start - centre) / radius, y = kxUnit(z % x);
   double angle = start.IsSame(end, eps) ? 0 : std::atan2((end - centre) * y, (end - centre) * x);
   if (angle <= 0) angle += wholeTurn;
   std::ranges::copy(Circle{{1, radius, 0}, centre, x, y, z, {angle, 0, 0}}, exact);
@@ -149,7 +148,7 @@ class Revolution {
   Revolution(const kxPrwSfRevol& record, const kxVector& origin, const kxVector& x, const kxVector& z)
       : origin_(origin),
         x_(x),
-        y_(Unit(z % x)),
+        y_(kxUnit(z % x)),
         z_(z),
         angle_(Sweep(record.GetRevAng())),
         along_(record.GetFlag() & kxPrwSfRevol::turnsInV ? kxPrmU : kxPrmV),
@@ -176,7 +175,7 @@ class Revolution {
     const double angle = Sweep(sense * (end - start));
 
     const kxVector centre = origin_ + major * x_, p = std::cos(start) * x_ + std::sin(start) * z_;
-    const kxVector q = sense * (std::cos(start) * z_ - std::sin(start) * x_), normal = Unit(p % q);
+    const kxVector q = sense * (std::cos(start) * z_ - std::sin(start) * x_), normal = kxUnit(p % q);
     const kxVector head = kind == kxRvlTorus ? Head(kind, major, minor) : Head(kind, minor, 0);
     const kxVector exact[] = {head,          origin_, x_, y_, z_,     Turn(),
                               {1, minor, 0}, centre,  p,  q,  normal, {angle, 0, 0}};
@@ -206,8 +205,8 @@ class Revolution {
 
 // The axis as it is stored, and x at right angles to it.
 Revolution AboutAxis(const kxPrwSfRevol& record, const kxArray<kxVector>& table) {
-  const kxVector z = Unit(table[record.GetZVec()]);
-  return {record, table[record.GetOrg()], Unit(Across(table[record.GetXVec()], z)), z};
+  const kxVector z = kxUnit(table[record.GetZVec()]);
+  return {record, table[record.GetOrg()], kxUnit(Across(table[record.GetXVec()], z)), z};
 }
 
 }  // namespace
@@ -352,8 +351,8 @@ kxSurface kxPrwGeomR::GenSfCylndr(const kxPrwSfCylndr& record) const {
 }
 
 kxSurface kxPrwGeomR::GenSfCone(const kxPrwSfCone& record) const {
-  const kxVector x = Unit(table_[record.GetXVec()]), axis = table_[record.GetZVec()];
-  const Revolution revolution(record, table_[record.GetOrg()], x, Unit(Across(axis, x)));
+  const kxVector x = kxUnit(table_[record.GetXVec()]), axis = table_[record.GetZVec()];
+  const Revolution revolution(record, table_[record.GetOrg()], x, kxUnit(Across(axis, x)));
   return revolution.RevolLine(kxRvlCone, record.GetRad0(), record.GetRad1(), axis.Length());
 }
 

@@ -13,7 +13,6 @@ constexpr double largestMove = 10;    // in Tol1: how far flattening may move a 
 constexpr double largestKink = 0.01;  // in radians: what smoothing may take out
 constexpr std::size_t patchCorners = 4;
 
-kxVector Unit(kxVector v) { return v.Unit(kxCurEps().Eps1()); }
 const kxVector& Start(const kxHalf* half) { return half->HfVx()->VxPt()->PosPrm(); }
 
 kxList<kxHalf*> Halves(const kxFace* face) {
@@ -43,7 +42,7 @@ Plane MeanPlane(const kxFace* face) {
     sum.point += Start(loop->LpHf());
     ++count;
   }
-  return count ? Plane{sum.point / count, Unit(sum.normal)} : sum;
+  return count ? Plane{sum.point / count, kxUnit(sum.normal)} : sum;
 }
 
 struct Corner {
@@ -57,7 +56,7 @@ kxList<Corner> Corners(const kxFace* face) {
   for (const kxHalf* half : Halves(face)) {
     const kxCurve before = half->Curve3D(), after = half->NextHf()->Curve3D();
     if (!before.CntStat(after, kxCntPosition))
-      corners.push_back({half->NextHf(), Unit(before.EndVec()) * Unit(after.StrVec())});
+      corners.push_back({half->NextHf(), kxUnit(before.EndVec()) * kxUnit(after.StrVec())});
   }
   std::ranges::stable_sort(corners, std::greater(), &Corner::cosine);
   return corners;
@@ -68,7 +67,7 @@ kxCurve Smoothed(const kxHalf* leaving) {
   const kxCurve before = leaving->PrevHf()->Curve3D();
   kxCurve after = leaving->Curve3D();
   if (after.CvType() == kxCvIsLine) return {};
-  const kxVector direction = Unit(before.EndVec()), tangent = (direction * after.StrVec()) * direction;
+  const kxVector direction = kxUnit(before.EndVec()), tangent = (direction * after.StrVec()) * direction;
   after.ClrCano();
   const kxCurve bent = after.AdjVec(kxPrmStart, tangent);
   if (!before.CntStat(bent, kxCntPosition) || !bent.EndPnt().IsSame(after.EndPnt(), kxCurEps().Eps1()))

@@ -88,7 +88,7 @@ void CheckModel(const kxModel& model) {
   CheckFormat(IsValid(model));
   for (const kxPoint* point = model.Top3Pt(); point; point = point->MdlNext()) {
     const kxVector& p = point->PosPrm();
-    CheckFormat(std::isfinite(p.X()) && std::isfinite(p.Y()) && std::isfinite(p.Z()));
+    CheckFormat(p.IsFinite());
   }
 }
 

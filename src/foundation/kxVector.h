@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "foundation/kxEps.h"
 #include "foundation/kxMemory.h"
 #include "foundation/kxTypes.h"
 
@@ -53,6 +54,7 @@ class kxVector : public kxMemoryArrays {
 
   constexpr double Length2() const noexcept { return *this * *this; }
   double Length() const noexcept { return std::sqrt(Length2()); }
+  bool IsFinite() const noexcept { return std::isfinite(x) && std::isfinite(y) && std::isfinite(z); }
 
   // Normalises; a vector no longer than tol becomes (0, 0, 0).
   kxVector& Unit(double tol) {
@@ -119,3 +121,6 @@ class kxVector : public kxMemoryArrays {
  private:
   double x = 0, y = 0, z = 0;
 };
+
+// The direction of a vector; zero when that is no longer than Eps1.
+inline kxVector kxUnit(kxVector v) { return v.Unit(kxCurEps().Eps1()); }

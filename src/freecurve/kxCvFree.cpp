@@ -37,12 +37,8 @@ kxVector CubicNormal(const kxVector* p, double tol) {
 
 }  // namespace
 
-bool kxCvFree::IsFinite(const kxVector& p) {
-  return std::isfinite(p.X()) && std::isfinite(p.Y()) && std::isfinite(p.Z());
-}
-
 void kxCvFree::ChkFinite(std::span<const kxVector> points) {
-  kxAssert(std::ranges::all_of(points, IsFinite));
+  kxAssert(std::ranges::all_of(points, &kxVector::IsFinite));
 }
 
 void kxCvFree::ReadSpace(kxSpType space) {
@@ -138,7 +134,7 @@ kxCvData* kxCvFree::Planar(const kxVector& p, const kxVector& normal) const {
 }
 
 kxCvData* kxCvFree::AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, kxBool inPlace) const {
-  kxAssert((end == kxPrmStart || end == kxPrmEnd) && IsFinite(p) && CtlNum() >= 2);
+  kxAssert((end == kxPrmStart || end == kxPrmEnd) && p.IsFinite() && CtlNum() >= 2);
   const kxVector target = p;  // p may be a control point
   Fresh copy = inPlace ? nullptr : Twin();
   kxCvFree& result = inPlace ? const_cast<kxCvFree&>(*this) : *copy;
@@ -161,7 +157,7 @@ kxCvData* kxCvFree::AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, kxB
 kxCvData* kxCvFree::AdjVec(kxPrmType end, const kxVector& v) const {
   const int last = CtlNum() - 1;
   if (last < 2) kxErrInvCvType().Throw(__FILE__, __LINE__);
-  kxAssert(IsFinite(v));
+  kxAssert(v.IsFinite());
   const kxVector leg = v * EndSpan(end) / Degree();
   Fresh copy = Twin();
   if (end == kxPrmStart) {
@@ -206,7 +202,7 @@ kxCvData* kxCvFree::Merge(const kxCvData* previous, const kxCvData* next, kxBool
 
 template <class Map, class MapCircle>
 kxCvData& kxCvFree::Transform(Map map, MapCircle mapCircle) {
-  for (const kxVector& p : ctlPnts_) kxAssert(IsFinite(map(p)));
+  for (const kxVector& p : ctlPnts_) kxAssert(map(p).IsFinite());
   if (TstCrc()) mapCircle();
   for (kxVector& p : ctlPnts_) p = map(p);
   Changed();

@@ -64,7 +64,6 @@ class kxCvFree : public kxCvData {
   virtual int Follower(kxCntStat keep) const { return keep != kxCntNone; }
   virtual void Changed() {}  // follows every change of the points in place
 
-  static bool IsFinite(const kxVector& p);
   static void ChkFinite(std::span<const kxVector> points);  // raises kxErrAssert
   void ReadSpace(kxSpType space);                           // takes the space that a record names
   bool HasSamePoints(const kxCvFree& other, double tol) const;

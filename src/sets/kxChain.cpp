@@ -7,8 +7,6 @@
 
 namespace {
 
-bool IsFinite(const kxVector& p) { return std::isfinite(p.X() + p.Y() + p.Z()); }
-
 // The curve of an edge from a vertex: its side with the model's tolerance, and with the gap at its start
 // closed.
 kxCurve CurveFrom(const kxVertex* vertex, const kxCurve& side) {
@@ -55,7 +53,7 @@ kxChain::kxChain(const kxBound& bound, double tol) : tol_(tol) {
     kxAssert(side.SpType() == kxSpModel);
     const kxVector start = side.StrPnt(), end = side.EndPnt();
     const bool meetsNext = i + 1 == count || end.IsSame(bound[i + 1].StrPnt(), tol);
-    if (!meetsNext || !IsFinite(start) || !IsFinite(end)) kxErrInvBound().Throw(__FILE__, __LINE__);
+    if (!meetsNext || !start.IsFinite() || !end.IsFinite()) kxErrInvBound().Throw(__FILE__, __LINE__);
 
     if (!side.IsDegen(nullptr, tol)) {
       if (IsEmpty()) start_ = start;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "basic/kxBasic.h"
+#include "support/at.h"
 #include "support/bounds.h"
 #include "support/by_hand.h"
 #include "support/maths.h"
@@ -33,16 +34,6 @@ inline kxCurve Arc(const kxVector& start, const kxVector& point, const kxVector&
   return arc;
 }
 
-inline kxVector At(const kxCurve& curve, double t) {
-  kxVector p;
-  curve.PosDrv(t, &p, nullptr, nullptr);
-  return p;
-}
-inline kxVector At(const kxSurface& surface, double u, double v) {
-  kxVector p;
-  surface.PosDrv(u, v, &p);
-  return p;
-}
 inline kxVector NormalAt(const kxSurface& surface, double u, double v) {
   kxVector normal;
   surface.PosDrv(u, v, nullptr, nullptr, nullptr, &normal);

@@ -12,6 +12,7 @@
 #include "curve/kxPoint.h"
 #include "element/kxAtData.h"
 #include "support/access.h"
+#include "support/at.h"
 #include "support/curves.h"
 #include "support/maths.h"
 #include "support/raised.h"
@@ -37,12 +38,6 @@ kxCurve Quarter() {
   kxCurve arc(test::NewBezier({{{2, 0, 0}, {2, 1.1, 0}, {1.1, 2, 0}, {0, 2, 0}}}), 0.0);
   EXPECT_TRUE(arc.SetCano(quarter, 6));
   return arc;
-}
-
-kxVector At(const kxCurve& curve, double t) {
-  kxVector p;
-  curve.PosDrv(t, &p, nullptr, nullptr);
-  return p;
 }
 
 class CurveTest : public WorldTest {};

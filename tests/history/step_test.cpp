@@ -187,7 +187,10 @@ TEST_F(StepTest, RefusesWhatCouldNotBeTakenBack) {
       {[](const Scene& s) { s->TrsShl(s.S(1), with(3, 1, NAN)); }, "InvMatrix"},
       {[](const Scene& s) { s->TrsGrp(s.G(1), with(0, 0, 2)); }, "InvMatrix"},
       {[](const Scene& s) { s->TrsGrp(s.G(1), with(3, 1, NAN)); }, "InvMatrix"},
-      {[](const Scene& s) { s->TrsGrp(s.G(1), with(3, 0, 1e13)); }, "InvMatrix"},
+      {[](const Scene& s) {
+         s->TrsGrp(s.G(1), kxMatrix().Rotate(kxVector(0, 0.6, 0.8), 1).Move({1e13, 3e12, 7e12}));
+       },
+       "InvMatrix"},
       {[](const Scene& s) { s->ChgAt(s.F(1), s.Value("_$Numbers", {1}), 0, 500000000); }, "InvBasic"},
       {[](const Scene& s) { s->Tpt3(s.V(1), s.Pt(3)); }, "InvBasic"},  // of another tolerance
       {[](const Scene& s) { s->Tcv3(s.E(1), s.Cv(3)); }, "InvBasic"},

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "at.h"
 #include "sheets.h"
 
 namespace test {
@@ -44,17 +45,6 @@ kxSurface CompositeSurface(int nu, int nv, Formula f) {
     twists[k] = Slope(alongU, v);
   }
   return kxSurface().Compo(uKnots, vKnots, points, du, dv, twists, 0);
-}
-
-inline kxVector At(const kxCurve& curve, double t) {
-  kxVector point;
-  curve.PosDrv(t, &point, nullptr, nullptr);
-  return point;
-}
-inline kxVector At(const kxSurface& surface, double u, double v) {
-  kxVector point;
-  surface.PosDrv(u, v, &point);
-  return point;
 }
 
 // Never less than the true distance: a compass search over the unit square, from the best of (u, v) and a

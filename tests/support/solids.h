@@ -4,6 +4,7 @@
 
 #include <initializer_list>
 
+#include "at.h"
 #include "curve/kxCvSeq.h"
 #include "curve/kxPoint.h"
 #include "euler/kxEuler.h"
@@ -71,12 +72,6 @@ inline void Cover(const kxHalf* half, const kxSurface& surface) {
     half = half->NextHf();
   }
   Euler()->Xsf(face, surface);
-}
-
-inline kxVector At(const kxSurface& surface, double u, double v) {
-  kxVector p;
-  surface.PosDrv(u, v, &p);
-  return p;
 }
 
 // One face over a whole surface without seam and pole, and the face without surface behind it.
