@@ -14,8 +14,6 @@
 
 namespace {
 
-bool IsFinite(const kxVector& p) { return (0 * p).IsZero(0); }
-
 // The ends of a side: 0 for its start, 1 for its end.
 kxVector Corner(const kxSfData& surface, kxPrmType side, int end) {
   kxAssert(side >= kxPrmU0 && side <= kxPrmV1);
@@ -45,7 +43,7 @@ kxSfNet::kxSfNet(const kxSfNet& other)
     : kxSfData(other.SfType()), ctlPnts_(other.ctlPnts_), count_{other.count_[0], other.count_[1]} {}
 
 void kxSfNet::SetNet(int columns, int rows, kxList<kxVector> points) {
-  kxAssert(std::ranges::all_of(points, IsFinite));
+  kxAssert(std::ranges::all_of(points, &kxVector::IsFinite));
   ctlPnts_ = std::move(points);
   count_[0] = columns;
   count_[1] = rows;
@@ -199,7 +197,7 @@ kxPolygon kxSfNet::Polygon(kxTsType type, kxBool withNormals, int n, double tol)
 
 template <class Map, class MapRevol>
 kxSfData& kxSfNet::Transform(Map map, MapRevol mapRevol) {
-  for (const kxVector& p : ctlPnts_) kxAssert(IsFinite(map(p)));
+  for (const kxVector& p : ctlPnts_) kxAssert(map(p).IsFinite());
   if (TstRvl()) mapRevol();
   for (kxVector& p : ctlPnts_) p = map(p);
   Changed();
