@@ -1,12 +1,17 @@
 // The Euler operators that kill shells, edges, vertices and faces, and the one that turns an edge round.
 #include "euler/kxEulerSteps.h"
+#include "euler/kxNoAttrRules.h"
 
 using namespace kxEulerSteps;
+
+bool kxNoAttrRules::holds_ = false;
 
 namespace {
 
 // A straight edge no longer than this is joined to a curve without moving the curve's end.
 constexpr double noLength = 1e-8;
+
+kxHookLists RuleHooks() { return kxNoAttrRules::Holds() ? kxHookOutside : kxHookLogged; }
 
 bool HasKnownSet(const kxShell* shell) { return SetType(shell) >= kxCsLines && SetType(shell) <= kxCsAll; }
 bool HasOneFace(const kxShell* shell) { return shell->TopFc() == shell->EndFc(); }
@@ -191,7 +196,7 @@ void kxEuler0::Kve(kxHalf* h, kxPoint* pt) {
   CheckOutput(pt);
   const kxCurve joined = Joined(mate, next);
 
-  Begin(kxHookLogged, &kxAtData::PreKve, h, isKeptDegen, isDegen);
+  Begin(RuleHooks(), &kxAtData::PreKve, h, isKeptDegen, isDegen);
   strip({h->HfEd(), h, mate, h->HfVx()});
   MainKve(h, joined, pt);
   kxPostHooks(kxHookOutside, &kxAtData::PostKve, next);
@@ -330,7 +335,7 @@ void kxEuler0::Kfmrh(kxFace* f, kxLoop* l) {
            (part->ShlGm() && part->ShlType() == shell->ShlType() && SetType(part) == SetType(shell)));
   Accept(!f->FcSf() == !dying->FcSf());
   if (f->FcSf()) CheckSameSurface(*f->FcSf(), *dying->FcSf(), true);
-  Begin(kxHookLogged, &kxAtData::PreKfmrh, f, l);
+  Begin(RuleHooks(), &kxAtData::PreKfmrh, f, l);
   strip({part, dying});
   MainKfmrh(f, l);
   kxPostHooks(kxHookOutside, &kxAtData::PostKfmrh, l);

@@ -133,13 +133,19 @@ double SnapToQuarter(double angle, double slack) {
   return std::abs(angle - nearest) <= slack ? nearest : angle;
 }
 
-// A profile that ends near the axis ends on it.
+// A profile that ends near the axis ends on it, unless all of it is so near: nothing would be left of a thin
+// pin.
 void SnapToAxis(kxCurve& profile, const kxVector& origin, const kxVector& axis) {
-  for (const kxPrmType end : {kxPrmStart, kxPrmEnd}) {
-    const kxVector point = end == kxPrmStart ? profile.StrPnt() : profile.EndPnt();
-    const kxVector foot = origin + ((point - origin) * axis) * axis;
-    if (point.IsSame(foot, kxCurEps().Tol1())) MoveEnd(profile, end, foot);
+  const auto foot = [&](const kxVector& p) { return origin + ((p - origin) * axis) * axis; };
+  const auto isNear = [&](const kxVector& p) { return p.IsSame(foot(p), kxCurEps().Tol1()); };
+  const kxVector start = profile.StrPnt(), end = profile.EndPnt();
+  if (isNear(start) && isNear(end)) {
+    kxVector middle;
+    profile.PosDrv(0.5, &middle, nullptr, nullptr);
+    if (isNear(middle)) return;
   }
+  if (isNear(start)) MoveEnd(profile, kxPrmStart, foot(start));
+  if (isNear(end)) MoveEnd(profile, kxPrmEnd, foot(end));
 }
 
 class Revolution {

@@ -3,6 +3,7 @@
 #include "file/kxPrwGeomW.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <numbers>
 #include <optional>
@@ -19,6 +20,11 @@ namespace {
 constexpr double halfTurnMargin = 0.01;
 
 double Eps1() { return kxCurEps().Eps1(); }
+
+// How far apart two points may lie that the file doesn't tell apart for sure.
+double Rounding(const kxVector& p) {
+  return Eps1() + FLT_EPSILON * std::max({std::abs(p.X()), std::abs(p.Y()), std::abs(p.Z())});
+}
 
 const kxVector& Position(const kxHalf* half) { return half->HfVx()->VxPt()->PosPrm(); }
 
@@ -72,8 +78,10 @@ kxPrwPtr<kxPrwCvCirc> MakeCvCirc(const Circle& circle, const kxVector& start, co
 
 kxPrwPtr<kxPrwCurv> MakeArc(kxPrwPointTable& table, const Circle& circle, const kxEdge& edge) {
   const kxVector &start = Position(edge.LfHf()), &end = Position(edge.RtHf());
-  // Ends that meet stand for the whole circle.
-  if (circle.angle < std::numbers::pi && kxRoundFlt(start).IsSame(kxRoundFlt(end), Eps1())) return nullptr;
+  // Of an arc within the rounding no plane is left, and ends that meet would stand for the whole circle.
+  const bool isShort = circle.angle < std::numbers::pi;
+  const double extent = isShort ? (kxRoundFlt(end) - kxRoundFlt(start)).Length() : circle.radius;
+  if (extent <= Rounding(start)) return nullptr;
   kxVector normal;
   const kxPrwPtr<kxPrwCvCirc> record = MakeCvCirc(circle, start, end, normal);
   table.AddPnt(circle.centre, record->GetCenPtr());
@@ -147,6 +155,10 @@ struct Revolution {
 
   bool IsRuled() const { return kind == kxRvlCylinder || kind == kxRvlCone; }
   kxVector OnAxis(const kxVector& p) const { return origin + ((p - origin) * z) * z; }
+  double Radius(const kxVector& p) const {  // negative beyond the apex of a cone
+    const double distance = (p - OnAxis(p)).Length();
+    return (p - origin) * x < -kxCurEps().Tol1() ? -distance : distance;
+  }
 
   kxRvlType kind;
   double radius;
@@ -159,7 +171,6 @@ struct Revolution {
 template <class Record>
 kxPrwPtr<Record> MakeFrame(kxPrwPointTable& table, const Revolution& r, const kxVector& origin,
                            const kxVector& x, const kxVector& z, bool isReversed) {
-  kxAssert(!x.IsZero(2 * Eps1()) && !z.IsZero(2 * Eps1()));  // rounded, it would have no direction
   const kxPrwPtr<Record> record = kxPrwNew<Record>();
   record->SetFlag((r.turnsInV ? Record::turnsInV : 0) | (isReversed ? Record::profileReversed : 0));
   record->SetRevAng(r.angle);
@@ -177,8 +188,8 @@ kxPrwPtr<kxPrwSurf> MakeRuled(kxPrwPointTable& table, const Revolution& r) {
   if (r.kind == kxRvlCylinder)
     return MakeFrame<kxPrwSfCylndr>(table, r, base, r.radius * r.x, height, falls).Data();
   const kxPrwPtr<kxPrwSfCone> cone = MakeFrame<kxPrwSfCone>(table, r, base, r.x, height, falls);
-  cone->SetRad0((lower - base).Length());
-  cone->SetRad1((upper - r.OnAxis(upper)).Length());
+  cone->SetRad0(r.Radius(lower));
+  cone->SetRad1(r.Radius(upper));
   return cone.Data();
 }
 

@@ -5,6 +5,7 @@
 #include "euler/kxGrpOp.h"
 #include "file/kxPrwBodyW.h"
 #include "file/kxPrwModel.h"
+#include "file/kxPrwProof.h"
 #include "platform/trace.h"
 
 namespace {
@@ -101,6 +102,7 @@ class kxPrwModelWriter {
   }
 
   bool Shell(const kxPrwShellRecords& records, int id) {
+    proof_.Check(records);
     kxPrwShellHead head;
     head.faces = records.faces.Size();
     head.edges = records.edges.Size();
@@ -120,6 +122,7 @@ class kxPrwModelWriter {
   kxModel& model_;
   kxModel* former_ = nullptr;
   kxPrwBodyW body_;
+  kxPrwProof proof_;
   kxPtrMap<kxGroup, int> numbers_;  // of the bodies that are in the file
   int bodies_ = 0;
   int shells_ = 0;

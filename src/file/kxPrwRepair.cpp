@@ -75,8 +75,6 @@ kxCurve Smoothed(const kxHalf* leaving) {
   return leaving == leaving->HfEd()->LfHf() ? bent : bent.RevDir();
 }
 
-bool IsFlat(const kxFace* face) { return face->IntplSf(kxFalse, kxFalse, kxFalse).SfData() != nullptr; }
-
 // Some boundaries are refused by an error, not by an empty surface.
 bool CanInterpolate(const kxFace* face) {
   try {
@@ -88,6 +86,10 @@ bool CanInterpolate(const kxFace* face) {
 }
 
 }  // namespace
+
+bool kxPrwRepair::IsFlat(const kxFace* face) {
+  return face->IntplSf(kxFalse, kxFalse, kxFalse).SfData() != nullptr;
+}
 
 bool kxPrwRepair::FlattenFace(kxFace* face) {
   const Plane plane = MeanPlane(face);

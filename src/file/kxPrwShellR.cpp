@@ -27,11 +27,6 @@ kxIntAry NewIndices(std::size_t count) {
   return kxIntAry(static_cast<int>(count), 1);
 }
 
-template <class Geometry>
-bool IsReference(const kxPrwPtr<Geometry>& geometry) {
-  return geometry && geometry->GetType() == Geometry::reference;
-}
-
 // The edges of a shell by their two vertices, whatever their valence.
 class EdgeIndex {
  public:
@@ -75,7 +70,7 @@ class ShellBuilder {
     TieEdges(shell);
     for (const bool references : {false, true}) {
       for (std::size_t i = 0; i < faces_.size(); ++i)
-        if (IsReference(records_.faces[i]->GetSurf()) == references) TieFace(faces_[i], *records_.faces[i]);
+        if (kxPrwIsRef(records_.faces[i]->GetSurf()) == references) TieFace(faces_[i], *records_.faces[i]);
     }
     for (const auto& record : records_.vertices) Label(Vertex(record->GetIdx()), *record);
     for (const auto& record : records_.vertices)
@@ -183,7 +178,7 @@ class ShellBuilder {
     const EdgeIndex index(shell);
     for (const bool references : {false, true}) {
       for (const auto& record : records_.edges) {
-        if (IsReference(record->GetCurv()) != references) continue;
+        if (kxPrwIsRef(record->GetCurv()) != references) continue;
         kxEdge* const edge = index.FindEdge(Vertex(record->GetIdx(0)), Vertex(record->GetIdx(1)));
         TieCurv(edge, *record);
         Label(edge, *record);
@@ -206,7 +201,7 @@ class ShellBuilder {
       euler_.Dsf(face);
     } else if (record.GetSurf()) {
       euler_.Xsf(face, geometry_.GenSurf(record));
-    } else if (record.GetPln() == kxPrwFace::storedPlane) {
+    } else if (record.GetPln() == kxPrwFace::storedPlane || IsWarpedPlane(face, record)) {
       TiePlane(face);
     } else {
       kxAssert(record.GetPln() == kxPrwFace::interpolated || record.GetPln() == kxPrwFace::interpolatedPlane);
@@ -217,6 +212,11 @@ class ShellBuilder {
       face->FcSf()->SetInfi();
     }
     Label(face, record);
+  }
+
+  // An infinite face must be flat, whatever the rounding has done to its boundary.
+  static bool IsWarpedPlane(const kxFace* face, const kxPrwFace& record) {
+    return record.GetInf() && record.GetPln() == kxPrwFace::interpolatedPlane && !kxPrwRepair::IsFlat(face);
   }
 
   // A face can't hold a plane, so it gets a flat patch.
@@ -249,19 +249,31 @@ class ShellBuilder {
     const auto leadsToSource = [source](const kxHalf* half, const kxHalf* other) {
       return (source ? End(half) == source : Chord2(half) <= Chord2(other)) && IsPoint(half);
     };
-    if (!leadsToSource(toSource, onward)) std::swap(toSource, onward);
+    if (!leadsToSource(toSource, onward) || (HasOwnCurve(toSource) && leadsToSource(onward, toSource)))
+      std::swap(toSource, onward);
     kxAssert(leadsToSource(toSource, onward));
 
-    const bool isLeft = onward->HfEd()->LfHf() == onward;
     points_[record.GetIdx()] = nullptr;
-    euler_.Kve(toSource, nullptr);
-    kxEdge* const edge = onward->HfEd();
-    if ((edge->LfHf() == onward) != isLeft) euler_.XchgHf(edge);
+    kxEdge* const edge = Absorb(toSource, onward);
     for (const auto& ofEdge : attributes)
       for (const kxPtr<kxAtData>& attribute : ofEdge) edge->SetAttr(attribute, 0);
     edge->SetTag(record.GetTag());
   }
 
+  // The onward edge keeps its direction and its curve. Kve would drop a curve that lies within the model's
+  // tolerance, or refuse it for being a circle: such a one is set aside meanwhile.
+  kxEdge* Absorb(kxHalf* toSource, kxHalf* onward) {
+    const bool isLeft = onward->HfEd()->LfHf() == onward;
+    const bool isSpeck = HasOwnCurve(onward) && IsPoint(onward) && Chord2(toSource) == 0;
+    const kxCurve speck = isSpeck ? euler_.Xcv(onward->HfEd(), kxCurve()) : kxCurve();
+    euler_.Kve(toSource, nullptr);
+    kxEdge* const edge = onward->HfEd();
+    if ((edge->LfHf() == onward) != isLeft) euler_.XchgHf(edge);
+    if (isSpeck) euler_.Xcv(edge, speck);
+    return edge;
+  }
+
+  static bool HasOwnCurve(const kxHalf* half) { return !half->HfEd()->EdCv()->TstAuto(); }
   static bool IsPoint(const kxHalf* half) { return half->HfEd()->EdCv()->IsDegen(nullptr, 0); }
 
   // Moves the start of a short half onto its end.

@@ -4,6 +4,17 @@
 #include "element/kxShell.h"
 #include "file/kxPrwBodyR.h"
 
+template <class Geometry>
+bool kxPrwIsRef(const kxPrwPtr<Geometry>& geometry) {
+  return geometry && geometry->GetType() == Geometry::reference;
+}
+
+// A reference finds its master among the records that the stream has read.
+template <class Geometry>
+void kxPrwResolve(const kxPrwPtr<Geometry>& geometry, kxPrwFile* file) {
+  if (kxPrwIsRef(geometry)) static_cast<kxPrwRef<Geometry>&>(*geometry).SetRefLate(file);
+}
+
 // The shell of these records, in the current model, which has no history (kxPrwShellR.cpp).
 kxShell* kxPrwGenShell(const kxPrwBodyR& reader, const kxprw_shl_data& records, kxprw_geom_tab& shared);
 
@@ -45,6 +56,8 @@ class kxPrwGeomR {
 
 // Faces whose boundaries the rounding in a file has spoilt (kxPrwRepair.cpp).
 namespace kxPrwRepair {
+
+bool IsFlat(const kxFace* face);  // whether its boundary lies in a plane
 
 // Each answers false, and has changed nothing, for a face that it can't mend.
 bool FlattenFace(kxFace* face);   // presses a nearly flat boundary into its mean plane

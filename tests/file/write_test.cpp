@@ -165,6 +165,12 @@ const struct Shape {
        shell->TopSf()->SetInfi();
        return shell;
      }},
+    {"infinite face without a stored plane",
+     [] {
+       kxShell* const shell = Polyhedron({{0, 0, 0}, {9, 1, 0}, {7, 8, 0}, {-1, 5, 0}}, {0, 1, 2, 3, -1});
+       shell->TopSf()->SetInfi();
+       return shell;
+     }},
     {"B-spline surface", [] { return Sheet(Waves(6)); }},
     {"composite", [] { return Sheet(Saddle()); }},
     {"composite with its own twists",
@@ -179,6 +185,10 @@ const struct Shape {
     {"cone",
      [] {
        return Sheet(Turned(Profile::Line({4, 0, 1}, {2, 0, 5}), kxRvlCone));
+     }},
+    {"cone through its apex",
+     [] {
+       return Sheet(Turned(Profile::Line({4, 0, 1}, {-1, 0, 5}), kxRvlCone));
      }},
     {"falling cone on the far side",
      [] {
@@ -523,6 +533,42 @@ TEST_F(Writing, CurvesThatTheFormatCannotTellFromLinesBecomeLines) {
   Body({speck});
   for (const kxShell* shell : ReadBack(Written(model))->AllShl())
     EXPECT_EQ(shell->TopCv()->CvType(), kxCvIsLine);
+}
+
+// Small shapes far out lose much to the rounding: a write may be refused, but it never gives a file that is.
+TEST_F(Writing, WhatIsWrittenIsReadAtAnySizeAndPlace) {
+  for (const Shape& shape : shapes) {
+    for (const double scale : {1., 1e-2, 1e-4, 1e-5, 1e-6, 2e-7}) {
+      for (const double distance : {0., 300., 1e4, 1e6, 1e8, 1e9}) {
+        model = NewModel(kxMdlPlain);
+        Bytes file;
+        const std::string refusal = Raised([&] {
+          kxShell* const shell = shape.make();
+          Euler()->SclShl(shell, {}, scale);
+          Euler()->RotShl(shell, {}, kxVector(2, 3, 6) / 7, 1);
+          Euler()->MvShl(shell, distance * kxVector(0.7, -0.31, 0.9));
+          Body({shell});
+          file = Written(model);
+        });
+        Euler()->DelMdl(model, nullptr);
+        SCOPED_TRACE(testing::Message()
+                     << shape.name << ", scaled by " << scale << ", moved by " << distance);
+        if (refusal.empty()) {
+          EXPECT_EQ(Raised([&] { Euler()->DelMdl(ReadBack(file), nullptr); }), "");
+        } else {
+          EXPECT_TRUE(scale < 1e-2 || distance > 1e4) << refusal;
+        }
+      }
+    }
+  }
+}
+
+TEST_F(Writing, APinThinnerThanTheTolerancesComesBack) {
+  Euler()->ChgTol(model, 1e-3);
+  kxShell *const ring = Wire(ExactArc(2 * pi)), *const pin = Cylinder(10, 1000);
+  for (kxShell* shell : {ring, pin}) Euler()->SclShl(shell, {}, 4e-5), Mark(shell);
+  Body({ring, pin});
+  ExpectRoundTrip(model);
 }
 
 TEST_F(Writing, IDsFollowEditsBetweenWrites) {
