@@ -6,12 +6,13 @@
 #include "element/kxAtData.h"
 
 struct kxEdit::Copy {
-  // The connected part of a face. Its elements are marked as visited.
+  // The connected parts of one or more faces. Their elements are marked as visited.
   class Part {
    public:
     void Collect(kxFace* first) {
+      const int known = faces_.Size();
       Add(first);
-      for (int i = 0; i < faces_.Size(); ++i) {
+      for (int i = known; i < faces_.Size(); ++i) {
         ForHalves(faces_[i], [&](const kxHalf* half) {
           vertices_ += kxFirstVisit(Link(half->vertex_));
           if (!half->edge_) return;
@@ -85,6 +86,17 @@ struct kxEdit::Copy {
     Touch(shell);
     if (log) log->HSepShl(part->topFace_->ElID(), shell->ElID(), part->ElID());
     return part;
+  }
+
+  // The same for all that stands before a face. Since a file has named it, this may not be whole parts.
+  static kxShell* SeparateBefore(kxShell* shell, const kxFace* kept) {
+    Fits(kept && kept->shell_ == shell && kept != shell->topFace_);
+    Part part;
+    const kxVisit visit([&] { part.Unmark(); });
+    for (kxFace* face = shell->topFace_; face != kept; face = face->next_) part.Collect(face);
+    Fits(part.Leads(shell) && After(shell->topFace_, part.Faces()) == kept &&
+         After(shell->topVertex_, part.Vertices()));
+    return Separate(shell, part.Faces(), part.Edges(), part.Vertices());
   }
 
   // What follows the first members of a ring; null when that is all.
@@ -404,7 +416,9 @@ kxShell* kxBasic0::SepShl(kxFace* face) {
 }
 
 kxShell* kxEdit::Unmerge(kxFace* face, const kxOpMemo& memo) {
-  return Copy::Separate(Copy::ShellToPart(face), memo.faces, memo.edges, memo.vertices);
+  kxShell* const shell = Copy::ShellToPart(face);
+  if (memo.faces == 0) return Copy::SeparateBefore(shell, shell->model_->FindFc(memo.keptFace));
+  return Copy::Separate(shell, memo.faces, memo.edges, memo.vertices);
 }
 
 void kxBasic0::MrgShl(kxShell* shell, kxFace* face) {
@@ -421,6 +435,7 @@ void kxBasic0::MrgShl(kxShell* shell, kxFace* face) {
     memo.faces = kxRing::Count(part->topFace_);
     memo.edges = kxRing::Count(part->topEdge_);
     memo.vertices = kxRing::Count(part->topVertex_);
+    memo.keptFace = shell->topFace_->ElID();
     log->HMrgShl(face->ElID(), shell->ElID(), part->ElID(), memo);
   }
   Copy::MoveAll(part->topFace_, shell->topFace_, shell);

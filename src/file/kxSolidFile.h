@@ -11,7 +11,8 @@
 // TOP, NODE and END are frame lines: the text, a blank, asterisks up to 75 characters, a newline. All else is
 // written by the field codec (foundation/kxStr.h), records and names as in history/kxOpData.cpp: as text,
 // with a newline after each, when f has bit 0, and in native byte order when it has bit 1. h is 1 for a model
-// that keeps a history, whether the file has its nodes or not. The first node is the root.
+// that keeps a history, whether the file has its nodes or not. The first node is the root. Among the records
+// of a node are the reminders (kxOpReminder) that make the replay of merges and copies exact.
 #pragma once
 
 #include <string_view>

@@ -315,7 +315,8 @@ struct kxEdit::SolidReader {
       kxStrReader in = Fields();
       const Keyword keyword(in);
       if (const kxOpData* const prototype = basic_->FindOp(keyword.text)) {
-        Record(*prototype, constructed != nullptr, records);
+        const kxPtr<kxOpData> record = Record(*prototype, constructed != nullptr);
+        constructed ? records.Add(record) : AddLogged(records, record);
       } else if (keyword == kxSolidFile::tolerance) {
         CheckFormat(constructed && records.Size() == 0);
         Tolerance(in, constructed);
@@ -337,14 +338,22 @@ struct kxEdit::SolidReader {
     Pass(in);
   }
 
-  void Record(const kxOpData& prototype, kxBool renumber, kxOpList& records) {
+  kxPtr<kxOpData> Record(const kxOpData& prototype, kxBool renumber) {
     kxStrReader in = Fields();
     int used = 0;
-    const kxPtr<kxOpData> record =
+    kxPtr<kxOpData> record =
         prototype.Decode(file_.release, file_.text, renumber, in.Rest(), in.Left(), &used);
     in.Skip(record ? used : 0);
     Pass(in);
-    records.Add(record);
+    return record;
+  }
+
+  // A record and its reminder become one again.
+  static void AddLogged(kxOpList& records, kxOpData* record) {
+    const int last = records.Size() - 1;
+    kxOpData* const reminded = last >= 0 ? kxOpReminded(*records[last], *record) : nullptr;
+    if (!reminded) records.Add(record);
+    if (reminded == record) records.Replace(last, record);
   }
 
   // A model's tolerance only grows.

@@ -139,19 +139,12 @@ struct kxEdit::SolidWriter {
     Append(out);
   }
 
-  // A copy of a shell gets the IDs that follow the model's counters. Its record remembers them in memory
-  // only, so the file sets them just before the replay makes the copy.
   void LoggedRecord(const kxOpData& record) {
-    if (record.OpType(kxFalse) == kxOpCpyShl) CountersOf(record);
+    const kxPtr<kxOpData> reminder = kxOpReminder(record);
+    const bool follows = record.OpType(kxFalse) == kxOpUniShl;  // undo meets it first, and then copies
+    if (reminder && !follows) Record(*reminder, kxFalse);
     Record(record, kxFalse);
-    if (record.OpType(kxTrue) == kxOpCpyShl) CountersOf(record);
-  }
-  void CountersOf(const kxOpData& copying) {
-    const kxOpMemo* const memo = static_cast<const kxOpMemoData&>(copying).Memo();
-    if (!memo) return;
-    int counters[kxSolidFile::counters];
-    memo->maxIDs.ToTables(counters);
-    Record(kxOpLSetMax(counters), kxFalse);
+    if (reminder && follows) Record(*reminder, kxFalse);
   }
 
   void Record(const kxOpData& record, kxBool inverse) {

@@ -488,11 +488,52 @@ struct kxOpCodec {
   static const kxAtData* ModelAttr(const kxOpLSetAt& r) {
     return r.elType == kxElModel ? &*r.atData : nullptr;
   }
+
+  // Gives a record the memo that its neighbour stands for; false when that is a record in its own right.
+  static bool Remind(kxOpLMrgShl& r, const kxOpLMrkFc& reminder) {
+    if (r.Memo() || reminder.markNew != reminder.markOld || reminder.markNew == r.fc) return false;
+    kxOpMemo memo;
+    memo.keptFace = reminder.markNew;
+    r.SetMemo(memo);
+    return true;
+  }
+  static bool Remind(kxOpLUniShl& r, const kxOpLSetMax& reminder) {
+    const int* const counters = reminder.maxIDs;
+    kxOpMemo memo;
+    memo.maxIDs = kxMaxIDs::FromTables(counters);
+    if (r.Memo() || memo.maxIDs[kxElShell] != r.shl2 - 1) return false;
+    CheckFormat(*std::min_element(counters, counters + 2 * kxMaxIDs::tableSize) >= 0);
+    r.SetMemo(memo);
+    return true;
+  }
 };
 
 const kxAtData* kxOpModelAttr(const kxOpData& record) {
   return record.OpType(kxFalse) == kxOpSetAt ? kxOpCodec::ModelAttr(static_cast<const kxOpLSetAt&>(record))
                                              : nullptr;
+}
+
+kxPtr<kxOpData> kxOpReminder(const kxOpData& record) {
+  const kxOpType type = record.OpType(kxFalse);
+  const kxOpMemo* const memo = kxOpHasMemo(type) ? static_cast<const kxOpMemoData&>(record).Memo() : nullptr;
+  if (!memo || type == kxOpTrsGrp) return nullptr;  // matrices come back within rounding
+  if (type == kxOpMrgShl) return new kxOpLMrkFc(memo->keptFace, memo->keptFace, kxFalse);
+  int counters[2 * kxMaxIDs::tableSize];
+  memo->maxIDs.ToTables(counters);
+  return new kxOpLSetMax(counters);
+}
+
+kxOpData* kxOpReminded(kxOpData& first, kxOpData& second) {
+  const auto are = [&](kxOpType a, kxOpType b) {
+    return first.OpType(kxFalse) == a && second.OpType(kxFalse) == b;
+  };
+  if (are(kxOpMrkFc, kxOpMrgShl) &&
+      kxOpCodec::Remind(static_cast<kxOpLMrgShl&>(second), static_cast<kxOpLMrkFc&>(first)))
+    return &second;
+  if (are(kxOpUniShl, kxOpSetMax) &&
+      kxOpCodec::Remind(static_cast<kxOpLUniShl&>(first), static_cast<kxOpLSetMax&>(second)))
+    return &first;
+  return nullptr;
 }
 
 #define KX_FIELD_INIT(Kind, name) name(name)

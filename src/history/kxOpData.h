@@ -72,11 +72,12 @@ class kxOpData : public kxMemory {
   static kxMemList memList[32];
 };
 
-// What some operations remember beside their fields, so that undo brings back exactly what was there. It is
-// kept in memory only: a record that was read from a file has none, and is replayed from its fields.
+// What some operations remember beside their fields, so that undo brings back exactly what was there. No file
+// has a field for it (see kxOpReminder); a record without one is replayed from its fields.
 struct kxOpMemo {
   kxMaxIDs maxIDs;                         // CpyShl, UniShl: the ID counters before the copy was made
-  int faces = 0, edges = 0, vertices = 0;  // MrgShl: what the merged shell had
+  int faces = 0, edges = 0, vertices = 0;  // MrgShl: what the merged shell had; a file doesn't tell
+  int keptFace = 0;                        // MrgShl: the ID of the first face of the shell that stayed
   kxBool hasMatrix = kxFalse;              // TrsGrp: the group's matrices before
   kxMatrix matCP, matPC;
 };
@@ -186,3 +187,11 @@ class kxOpMaxima {
 
 // The attribute that a record sets on the model itself; null for every other record.
 const kxAtData* kxOpModelAttr(const kxOpData& record);
+
+// What stands for the memo of a record in a file: a record that any reader can replay without harm. Before a
+// MRGSHL it is a MRKFC from the kept shell's first face to itself; before a CPYSHL and after a UNISHL, a
+// SETMAX. Null when there is nothing to remind of.
+kxPtr<kxOpData> kxOpReminder(const kxOpData& record);
+// When two records that were just read are a MRGSHL or UNISHL and its reminder: the former, now with a memo.
+// Else null.
+kxOpData* kxOpReminded(kxOpData& first, kxOpData& second);

@@ -233,10 +233,7 @@ TEST_F(SolidFile, KeepsRandomHistories) {
     kxModel* const read = Read(&history);
     for (int i = 0; i < current + steps; ++i) {
       const auto move = i < current ? &kxHstOp::LcUndo : &kxHstOp::LcRedo;
-      const std::string state = step(move, read), expected = step(move, source);
-      // A file doesn't say how much of a shell was merged: undo takes the connected part for it.
-      if (state != expected && i < current && edit.done["MrgShl"]) break;
-      ASSERT_EQ(state, expected);
+      ASSERT_EQ(step(move, read), step(move, source));
     }
     for (kxModel* done : {source, read}) Euler()->DelMdl(done, nullptr);
   }
@@ -280,6 +277,53 @@ TEST_F(SolidFile, KeepsTheHistoryWithCopiesAndAnOpenStep) {
   states.pop_back();
   step([&] { Euler()->GenGrp(), Write(model, native, true); });
   walk(Read(&(history = kxTrue)), 3);
+}
+
+// MRGSHL doesn't say how much moved, nor UNISHL which IDs the copy had.
+TEST_F(SolidFile, UndoesWhatARecordAloneDoesNotTell) {
+  kxBasic* const basic = kx_World->Basic();
+  const auto merge = [&](kxShell* kept, kxShell* part) {
+    kxSfSet* const set = part->ShlSs();
+    basic->Dss(set), basic->Dtyss(set), basic->Kss(set);
+    basic->MrkShl(part);
+    basic->MrgShl(kept, part->TopFc());
+  };
+  kxShell *const kept = Box(), *const twoParts = Box({4, 0, 0});
+  merge(twoParts, Box({8, 0, 0}));
+  Euler()->SetHst(model);
+  kxShell* copy = nullptr;
+  Step(model, [&] {
+    copy = basic->CpyShl(kept);
+    basic->Tss(copy, basic->Mss(model)), basic->Ttyss(copy->ShlSs(), kxSsAll);
+    Euler()->CpyShl(twoParts);  // with higher IDs
+  });
+  const std::string before = Dump(model);
+  Step(model, [&] {
+    kxSfSet* const set = copy->ShlSs();
+    basic->Dss(set), basic->Dtyss(set), basic->Kss(set);
+    basic->MrkShl(copy);
+    basic->UniShl(kept, copy);
+    merge(kept, twoParts);
+  });
+
+  const std::string bytes = Write(model, asText, true);
+  ASSERT_NE(bytes.find("UNISHL"), std::string::npos);
+  const auto history = [](const std::string& file) { return file.substr(file.find("NODE;")); };
+  kxBool withHistory = kxTrue;
+  kxModel* const read = Read(&withHistory);
+  EXPECT_EQ(history(Write(read, asText, true)), history(bytes));
+  kx_World->HstOp()->LcUndo(read);
+  EXPECT_EQ(Dump(read), before);
+
+  // A reminder that cuts through a part, or names no face of the shell.
+  const auto reminder = [](int id) { return "MRKFC  \t" + std::to_string(id) + '\t' + std::to_string(id); };
+  const kxFace* const first = read->FindShl(kept->ElID())->TopFc();
+  for (const int id : {first->NextFc()->ElID(), 999}) {
+    Store(path, Replaced(bytes, reminder(first->ElID()) + "\t0\nMRGSHL", reminder(id) + "\t0\nMRGSHL"));
+    kxModel* const damaged = Read(&withHistory);
+    EXPECT_EQ(Raised([&] { kx_World->HstOp()->LcUndo(damaged); }), "InvBasic");
+    Euler()->DelMdl(damaged, nullptr);
+  }
 }
 
 TEST_F(SolidFile, MergesShellsAsOneStep) {
