@@ -56,7 +56,7 @@ struct Spot {
     lone = Edge()->RtHf();
     basic->Kemr(Edge()->LfHf(), lone);
 
-    basic->Mpt(point = new kxPoint(new kxPtData(1, 2, 3), 0.25), model);
+    basic->Mpt(point = new kxPoint(new kxPtData(1, 2, 3), model->MdlTol()), model);
     basic->Mpt(noPoint = new kxPoint, model);
     basic->Mcv(noCurve = new kxCurve, model);
     basic->Msf(noSurface = new kxSurface, model);
