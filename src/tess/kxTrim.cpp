@@ -55,9 +55,11 @@ class Job {
 
     // Inner cells and outer ring.
     genInnerTriangle(shell, outlines, grid, DiagonalFor(sampling), budget_);
+    const bool overlaps = Overlaps(outlines, shell.Eps(), budget_);
+    shell.LimitSearches(overlaps);
     const Cover cover = genOuterTriangle(shell, TasteFor(sampling, plan), KeepsPolygons());
     if (cover == Cover::None) return {};
-    const bool isFolded = cover == Cover::Folded || Overlaps(outlines, shell.Eps(), budget_);
+    const bool isFolded = cover == Cover::Folded || overlaps;
     // A loop that does cross a seam folds, or encloses nothing, or the rest of the surface inside out.
     if (seams == Seams::Crossed && (isFolded || sense != (isReversed_ ? -1 : 1))) return {};
 

@@ -22,7 +22,6 @@ enum class Cover {
 
 // Both steps, or with planePolygon only the first.
 inline Cover genOuterTriangle(Shell& shell, const Taste& taste, bool planePolygon) {
-  shell.LimitSearches();
   if (!BridgeHoles(shell, taste)) return Cover::None;
   return planePolygon || DivideFaces(shell, taste) ? Cover::Sound : Cover::Folded;
 }

@@ -135,8 +135,9 @@ kxList<Face*> Shell::Faces() {
 }
 
 // Searches grow with the square of the sides, and with their cube only in a tangle.
-void Shell::LimitSearches() {
-  constexpr std::uint64_t least = 1 << 24, perPair = 64;
+void Shell::LimitSearches(bool overlaps) {
+  constexpr std::uint64_t least = 1 << 24, perPair = 64, mostInATangle = 1 << 26;
+  if (overlaps) searches_.Limit(mostInATangle);
   std::uint64_t sides = 0;
   for (const Face& face : faces_.All()) {
     for (const Loop* loop : Round(face.IsOpen() ? face.top : nullptr)) sides += loop->sides;

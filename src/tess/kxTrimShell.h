@@ -115,8 +115,9 @@ class Shell {
     budget_.Spend(steps * stepCost_);
     searches_.Spend(steps);
   }
-  // From now on the searches may take only what the open faces can need when they are sound.
-  void LimitSearches();
+  // From now on the searches may take only what the open faces can need when they are sound; and little when
+  // the outlines overlap, for then no mesh is right.
+  void LimitSearches(bool overlaps);
 
   // A vertex without edges, in the face that the outer boundary encloses.
   Vertex* AddGridVertex(Uv uv, int column, int row);

@@ -237,6 +237,24 @@ TEST_F(FlatTest, AFaceBeyondItsBudgetIsRefused) {
   EXPECT_EQ(bridgeWith(20'000), "InvSurface");
 }
 
+// Long sides that run across each other leave a large ring on a fine grid, and nearly every bridge is
+// blocked.
+TEST_F(FlatTest, ATangleOnAFineGridIsGivenUpEarly) {
+  kxTrim::Outlines outlines(1);
+  for (int i = 0; i < 61; ++i) {  // a star
+    const double angle = 2 * std::numbers::pi * 29 * i / 61;
+    const kxVector p(0.5 + 0.45 * std::cos(angle), 0.5 + 0.45 * std::sin(angle), 0);
+    outlines[0].push_back({{p.X(), p.Y()}, p, z});
+  }
+  kxTrim::Budget budget;
+  kxTrim::Shell shell(outlines, false, 4000, budget);
+  for (int k = 0; k < 4000; ++k)
+    shell.AddGridVertex({0.1 + k % 80 * 0.01, 0.25 + k / 80 * 0.01}, k % 80, k / 80);
+  shell.LimitSearches(true);
+  EXPECT_EQ(Raised([&] { kxTrim::genOuterTriangle(shell, {}, false); }), "InvSurface");
+  EXPECT_EQ(Raised([&] { budget.Spend(kxTrim::Budget::ofAFace - (1 << 28)); }), "");  // nearly all is left
+}
+
 TEST_F(FlatTest, ASecondRunGivesTheSameMesh) {
   const TrimmedFace face = Perforated(5).On(Gridded(size, 11, 11));  // full of ties
   const Soup first(face.Mesh()), second(face.Mesh());
