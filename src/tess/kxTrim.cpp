@@ -56,7 +56,7 @@ class Job {
     // Inner cells and outer ring.
     genInnerTriangle(shell, outlines, grid, DiagonalFor(sampling), budget_);
     const bool overlaps = Overlaps(outlines, shell.Eps(), budget_);
-    shell.LimitSearches(overlaps);
+    overlaps ? shell.LimitToTangle() : shell.LimitSearches();
     const Cover cover = genOuterTriangle(shell, TasteFor(sampling, plan), KeepsPolygons());
     if (cover == Cover::None) return {};
     const bool isFolded = cover == Cover::Folded || overlaps;

@@ -9,6 +9,10 @@ namespace {
 constexpr double straight = 1e-6;  // the sine up to which a corner doesn't count as turning
 constexpr int stepsPerEar = 32;    // the work of ranking a corner among the others,
 constexpr int stepsPerHold = 2;    // and of testing a vertex against it
+// Of two neighbours in a polygon one has a diagonal; so many in a row without any lie where a face has no
+// inside.
+constexpr int mostFruitless = 16;
+constexpr int mostFruitlessInCells = 128;  // then the search in the whole face takes over
 
 // The triangle of a corner, that at the start of a half, and its two neighbours.
 struct Ear {
@@ -96,9 +100,15 @@ class Divider {
     Half* const start = LeastJoined(loop);
     for (const Reach reach : {Reach::Cell, Reach::Face}) {
       if (reach < firstReach) continue;
+      int fruitless = 0;
       for (Half* half : Round(start)) {
         const Half* const made = NearVertices(shell_, taste_, half, reach).Connect({&loop, 1}, face);
-        if (!made) continue;
+        if (!made) {
+          ++fruitless;
+          if (reach == Reach::Cell && fruitless == mostFruitlessInCells) break;
+          if (reach == Reach::Face && fruitless == mostFruitless) shell_.LimitToTangle();
+          continue;
+        }
         waiting_.push_back({made->loop->face, reach});
         waiting_.push_back({face, reach});
         return true;

@@ -3,7 +3,6 @@
 #include "tess/kxTrimNear.h"
 
 #include <limits>
-#include <tuple>
 
 #include "foundation/kxEps.h"
 
@@ -93,7 +92,7 @@ Half* NearVertices::Connect(std::span<Loop* const> loops, Face* face) const {
 
   kxList<Candidate> rest = AllBut(best, loops);
   const auto isWorse = [](const Candidate& a, const Candidate& b) {
-    return std::tie(a.cost, a.position) > std::tie(b.cost, b.position);
+    return a.cost != b.cost ? a.cost > b.cost : a.position > b.position;
   };
   for (std::ranges::make_heap(rest, isWorse); !rest.empty(); rest.pop_back()) {
     shell_.Spend(stepsPerTry);

@@ -135,14 +135,18 @@ kxList<Face*> Shell::Faces() {
 }
 
 // Searches grow with the square of the sides, and with their cube only in a tangle.
-void Shell::LimitSearches(bool overlaps) {
-  constexpr std::uint64_t least = 1 << 24, perPair = 64, mostInATangle = 1 << 26;
-  if (overlaps) searches_.Limit(mostInATangle);
+void Shell::LimitSearches() {
+  constexpr std::uint64_t least = 1 << 24, perPair = 64;
   std::uint64_t sides = 0;
   for (const Face& face : faces_.All()) {
     for (const Loop* loop : Round(face.IsOpen() ? face.top : nullptr)) sides += loop->sides;
   }
   searches_.Limit(least + perPair * sides * sides);
+}
+
+void Shell::LimitToTangle() {
+  constexpr std::uint64_t most = 1 << 26;  // a few tenths of a second
+  searches_.Limit(most);
 }
 
 Vertex* Shell::AddGridVertex(Uv uv, int column, int row) {

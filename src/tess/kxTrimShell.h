@@ -115,9 +115,10 @@ class Shell {
     budget_.Spend(steps * stepCost_);
     searches_.Spend(steps);
   }
-  // From now on the searches may take only what the open faces can need when they are sound; and little when
-  // the outlines overlap, for then no mesh is right.
-  void LimitSearches(bool overlaps);
+  // From now on the searches may take only what the open faces can need when they are sound; or little, since
+  // they aren't and no mesh would be right.
+  void LimitSearches();
+  void LimitToTangle();
 
   // A vertex without edges, in the face that the outer boundary encloses.
   Vertex* AddGridVertex(Uv uv, int column, int row);

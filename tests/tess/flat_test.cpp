@@ -250,9 +250,22 @@ TEST_F(FlatTest, ATangleOnAFineGridIsGivenUpEarly) {
   kxTrim::Shell shell(outlines, false, 4000, budget);
   for (int k = 0; k < 4000; ++k)
     shell.AddGridVertex({0.1 + k % 80 * 0.01, 0.25 + k / 80 * 0.01}, k % 80, k / 80);
-  shell.LimitSearches(true);
+  shell.LimitToTangle();
   EXPECT_EQ(Raised([&] { kxTrim::genOuterTriangle(shell, {}, false); }), "InvSurface");
   EXPECT_EQ(Raised([&] { budget.Spend(kxTrim::Budget::ofAFace - (1 << 28)); }), "");  // nearly all is left
+}
+
+TEST_F(FlatTest, ALongLoopWithoutInsideIsGivenUpEarly) {
+  constexpr int corners = 5000;  // along a line and back
+  kxTrim::Outlines outlines(1);
+  for (int i = 0; i < corners; ++i) {
+    const kxVector p(std::min(i + 0.0, corners - i - 0.5) / corners, 0, 0);
+    outlines[0].push_back({{p.X(), p.Y()}, p, z});
+  }
+  kxTrim::Budget budget;
+  kxTrim::Shell shell(outlines, false, 0, budget);
+  EXPECT_EQ(Raised([&] { kxTrim::DivideFaces(shell, {}); }), "InvSurface");
+  EXPECT_EQ(Raised([&] { budget.Spend(kxTrim::Budget::ofAFace - (1 << 28)); }), "");
 }
 
 TEST_F(FlatTest, ASecondRunGivesTheSameMesh) {
