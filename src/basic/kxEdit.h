@@ -130,8 +130,8 @@ struct kxEdit {
     kxElem* elements_[8];
   };
 
-  // While it lives, a model has no history; afterwards it has an empty one, if it had any. That is what ClrHst
-  // and SetHst do, but the history can't get lost for want of memory.
+  // While it lives, a model has no history; afterwards it has an empty one, if it had any. That is what
+  // ClrHst and SetHst do, but the history can't get lost for want of memory.
   class NoHistory {
    public:
     explicit NoHistory(kxModel* model);

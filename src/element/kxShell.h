@@ -159,7 +159,7 @@ class kxFace final : public kxTpElem {
   kxLoop* OutLp() const { return outer_; }
   kxSurface* FcSf() const { return surface_; }
 
-  kxBool IsDegen() const;  // the only boundary encloses nothing
+  kxBool IsDegen() const;                                     // the only boundary encloses nothing
   kxArray<kxBound> Bound(kxBool cross, kxExtType ext) const;  // the outer loop first; no lone inner vertices
   // The plane of a flat face; else, with interp, a surface that fills the boundary, with force also one that
   // has other than four corners. Without interp, planeOnly takes the face as flat. Empty when there is none.
