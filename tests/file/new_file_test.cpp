@@ -4,9 +4,9 @@
 
 #include <csignal>
 #include <filesystem>
-#include <fstream>
 
 #include "file/kxNewFile.h"
+#include "support/scratch_folder.h"
 
 namespace {
 
@@ -14,25 +14,15 @@ namespace fs = std::filesystem;
 
 class NewFile : public testing::Test {
  protected:
-  NewFile() {
-    std::string name = testing::TempDir() + "new_file_XXXXXX";
-    folder = mkdtemp(name.data());
-    std::ofstream(target = folder / "part") << "old";
-  }
-  ~NewFile() override { fs::remove_all(folder); }
+  NewFile() { Store(target, "old"); }
 
   static bool Write(const fs::path& path, const std::string& text) {
     kxNewFile file(path.c_str());
     return file.Write(text.data(), text.size()) && file.Commit();
   }
-  static std::string Text(const fs::path& path) {
-    std::string text;
-    std::ifstream(path) >> text;
-    return text;
-  }
-  long Files() const { return std::distance(fs::directory_iterator(folder), {}); }
 
-  fs::path folder, target;
+  const ScratchFolder folder;
+  const fs::path target = folder / "part";
 };
 
 TEST_F(NewFile, FollowsLinksAndKeepsPermissions) {
@@ -41,10 +31,10 @@ TEST_F(NewFile, FollowsLinksAndKeepsPermissions) {
   fs::create_symlink("part", folder / "link");
   fs::create_symlink("unborn", folder / "dangling");
   ASSERT_TRUE(Write(folder / "link", "new") && Write(folder / "dangling", "born"));
-  EXPECT_EQ(Text(target) + Text(folder / "unborn"), "newborn");
+  EXPECT_EQ(BytesOf(target) + BytesOf(folder / "unborn"), "newborn");
   EXPECT_TRUE(fs::is_symlink(folder / "link"));
   EXPECT_EQ(fs::status(target).permissions(), permissions);
-  EXPECT_EQ(Files(), 4);
+  EXPECT_EQ(folder.Files(), 4);
 }
 
 TEST_F(NewFile, LeavesTheOldFileAndNoOtherWhenItFails) {
@@ -60,9 +50,9 @@ TEST_F(NewFile, LeavesTheOldFileAndNoOtherWhenItFails) {
   std::signal(SIGXFSZ, handler);
 
   EXPECT_FALSE(isWritten);
-  EXPECT_FALSE(Write(folder / "nowhere" / "part", "new") || Write(folder, "new"));
-  EXPECT_EQ(Text(target), "old");
-  EXPECT_EQ(Files(), 1);
+  EXPECT_FALSE(Write(folder / "nowhere/part", "new") || Write(folder / ".", "new"));
+  EXPECT_EQ(BytesOf(target), "old");
+  EXPECT_EQ(folder.Files(), 1);
 }
 
 TEST_F(NewFile, WritesAPipeInPlace) {

@@ -11,6 +11,7 @@
 #include "host/NIMOKBModel.h"
 #include "support/failing_heap.h"
 #include "support/model_bytes.h"
+#include "support/scratch_folder.h"
 #include "support/world.h"
 
 using namespace bytes;
@@ -21,13 +22,9 @@ long Code(const NIMError& error) { return NIMError::GetReturn(2, error, nullptr,
 
 class ModelObject : public testing::Test {
  protected:
-  ModelObject() : trace_(NIMPGXOutput::Redirect(nullptr)) {
-    std::string name = testing::TempDir() + "model_XXXXXX";
-    folder = mkdtemp(name.data());
-  }
+  ModelObject() : trace_(NIMPGXOutput::Redirect(nullptr)) {}
   ~ModelObject() override {
     EXPECT_FALSE(kx_World);
-    std::filesystem::remove_all(folder);
     NIMPGXOutput::Redirect(trace_);
   }
 
@@ -35,7 +32,7 @@ class ModelObject : public testing::Test {
   void Save(const char* name, const Bytes& file) const { std::ofstream(folder / name) << file; }
 
   const Bytes cube = FileOf(Cube(), 2);
-  std::filesystem::path folder;
+  const ScratchFolder folder;
   unsigned level = 99;
 
  private:

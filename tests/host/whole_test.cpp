@@ -1,16 +1,12 @@
 // The whole kernel as a host uses it: a solid is made, edited, stored in both formats and drawn; and the
 // host's operations when memory runs out.
-#include <unistd.h>
-
-#include <filesystem>
-#include <fstream>
-
 #include "host/NIMKnlTessellator.h"
 #include "host/NIMOKBModel.h"
 #include "support/dump.h"
 #include "support/failing_heap.h"
 #include "support/mesh_check.h"
 #include "support/sample.h"
+#include "support/scratch_folder.h"
 #include "support/world.h"
 
 namespace {
@@ -18,7 +14,7 @@ namespace {
 using sample::Euler;
 constexpr double pi = std::numbers::pi;
 
-struct Store : NIMKnlTessStore {
+struct MeshStore : NIMKnlTessStore {
   void StoreFace(int, unsigned char, float* points, int floats, float* normals, int, int* offsets, int count,
                  int*, int, int*, int*, int, int*, kxVector*, int*) override {
     const CalmHeap calm;
@@ -36,10 +32,10 @@ struct Store : NIMKnlTessStore {
   int faces = 0;
 };
 
-Store Draw(NIMOKBModel* document, double tolerance) {
+MeshStore Draw(NIMOKBModel* document, double tolerance) {
   NIMKnlTessSettingsImp settings;
   settings.SetTolerance(tolerance);
-  Store drawn;
+  MeshStore drawn;
   NIMKnlTessStore* store = &drawn;
   NIMKnlTessellator tessellator(document);
   tessellator.SetSettings(&settings);
@@ -80,14 +76,6 @@ double PartArea() {
 
 class WholeTest : public WorldTest {
  protected:
-  WholeTest() { std::filesystem::create_directories(folder); }
-  ~WholeTest() override { std::filesystem::remove_all(folder); }
-
-  static std::string Bytes(const std::string& file) {
-    std::ifstream in(file, std::ios::binary);
-    return {std::istreambuf_iterator<char>(in), {}};
-  }
-
   // All of the world that an operation could leave changed.
   static std::string State() {
     std::ostringstream state;
@@ -115,7 +103,7 @@ class WholeTest : public WorldTest {
     kxMemory::SetHeap(former);
   }
 
-  const std::filesystem::path folder = testing::TempDir() + "whole" + std::to_string(getpid());
+  const ScratchFolder folder;
   const std::string path = folder / "part", file = path + ".r4zum";
 };
 
@@ -123,7 +111,7 @@ TEST_F(WholeTest, ASolidKeepsItsAreaAndVolumeAllTheWay) {
   const auto expectSolids = [](kxModel* model, int count) {
     NIMOKBModelImp document;
     document.SetkxModel(model);
-    const Store drawn = Draw(&document, 0.005);
+    const MeshStore drawn = Draw(&document, 0.005);
     EXPECT_EQ(drawn.faces, 8 * count);
     EXPECT_EQ(drawn.soup.Fault({.area = count * PartArea(),
                                 .volume = count * PartVolume(),
@@ -175,7 +163,7 @@ class WithoutMemoryTest : public WholeTest {
   WithoutMemoryTest() {
     document.SetkxModel(sample::Make());
     EXPECT_EQ(document.Write(path.c_str()), 0);
-    bytes = Bytes(file);
+    bytes = BytesOf(file);
     before = State();
   }
 
@@ -211,8 +199,8 @@ TEST_F(WithoutMemoryTest, AWriteGivesAllBytesOrLeavesTheOldOnes) {
   WithEachRefusal([&] { return document.Write(path.c_str()); },
                   [&](long code, bool wasRefused) {
                     EXPECT_TRUE(code == 0 || wasRefused);
-                    EXPECT_TRUE(Bytes(file) == bytes);
-                    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+                    EXPECT_TRUE(BytesOf(file) == bytes);
+                    EXPECT_EQ(folder.Files(), 1);
                     EXPECT_TRUE(State() == before);
                   });
 
@@ -227,8 +215,8 @@ TEST_F(WithoutMemoryTest, AWriteGivesAllBytesOrLeavesTheOldOnes) {
 }
 
 TEST_F(WithoutMemoryTest, ARunRaisesOrMissesAFace) {
-  const Store whole = Draw(&document, 1);
-  const auto draw = [&]() -> std::optional<Store> {
+  const MeshStore whole = Draw(&document, 1);
+  const auto draw = [&]() -> std::optional<MeshStore> {
     try {
       return Draw(&document, 1);
     } catch (const NIMError&) {
@@ -236,7 +224,7 @@ TEST_F(WithoutMemoryTest, ARunRaisesOrMissesAFace) {
     }
     return {};
   };
-  WithEachRefusal(draw, [&](const std::optional<Store>& drawn, bool wasRefused) {
+  WithEachRefusal(draw, [&](const std::optional<MeshStore>& drawn, bool wasRefused) {
     const bool isWhole = drawn && drawn->soup.triangles == whole.soup.triangles;
     EXPECT_TRUE(isWhole || (wasRefused && (!drawn || drawn->faces < whole.faces)));
     EXPECT_TRUE(State() == before);
