@@ -214,8 +214,10 @@ void kxBasic0::MirShl(kxShell* shell, const kxVector& planePt, const kxVector& p
   if (log) log->HMirShl(shell->ElID(), planePt, planeNrm);
 }
 
-void kxBasic0::TrsShl(kxShell* shell, const kxMatrix& mat) {
+void kxBasic0::TrsShl(kxShell* shell, const kxMatrix& given) {
   kxHistory* const log = Shell::Begin(shell);
+  kxEdit::Inverse(given);  // a flag that is wrong by more than rounding is refused
+  const kxMatrix mat = kxEdit::TrueToFlag(given);
   const kxMatrix inverse = kxEdit::Inverse(mat);
   if (log) kxEdit::Inverse(inverse);  // what undo asks
   kxVector origin, axes[3];

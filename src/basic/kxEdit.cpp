@@ -31,6 +31,14 @@ kxMatrix kxEdit::Inverse(const kxMatrix& m) {
   return inverse;
 }
 
+kxMatrix kxEdit::TrueToFlag(kxMatrix m) {
+  m.F_() = m.F() && m.IsRigid();
+  if (!m.F()) return m;
+  kxVector origin, x, y, z;
+  m.OrigAxis(&origin, &x, &y, &z);
+  return kxMatrix(origin, x, y, z, kxCurEps().Eps0(), kxCurEps().Eps0(), m.Prj());
+}
+
 void kxEdit::Register(kxModel* model, kxElem* element) {
   const kxElType type = element->ElType();
   if (const int id = model->wantedIDs_ ? model->wantedIDs_->Take(type) : 0)

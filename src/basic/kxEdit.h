@@ -80,6 +80,10 @@ struct kxEdit {
   // The inverse of a transform of shells or groups. Raises kxErrInvMatrix unless the two take each other
   // back.
   static kxMatrix Inverse(const kxMatrix& m);
+  // Exact shapes can follow only an exact frame, and only that is taken back by its transpose. So a matrix
+  // that is called rigid is made exact if it is rigid within Eps0, and else loses the flag: a rotation that
+  // was held in single precision does.
+  static kxMatrix TrueToFlag(kxMatrix m);
 
   // The two steps that only undo takes. The first members of the rings of the face's shell, as many as the
   // memo says and connected or not, become a shell; a group gets the matrices of the memo, and its attributes

@@ -16,13 +16,19 @@ bool IsKind(const kxAtData& attribute, kxAtType type) {
 }
 
 // Whether ChgAttr can write these values into the stored ones.
-void CheckChange(const kxAtData* stored, const kxAtData* value, int start, int delta) {
-  kxAssert(stored && stored->HasSameType(value));
+bool Fits(const kxAtData* stored, const kxAtData* value, int start, int delta) {
+  if (!stored || !stored->HasSameType(value)) return false;
   const std::int64_t size = stored->AtSize();
   const std::int64_t n = value->AtSize();
-  kxAssert(size + delta >= 0 && size + delta <= INT_MAX);
   kxAssert(value->AtData() ? n > 0 : n == 0);
-  kxAssert(n == 0 || (start >= 0 && start + n <= std::max(size, size + delta)));
+  if (size + delta < 0 || size + delta > INT_MAX) return false;
+  return n == 0 || (start >= 0 && start + n <= std::max(size, size + delta));
+}
+
+// A temporary attribute can outlive its name: in a copy of its model, or in a model without history while an
+// operation on another one ends. No operator takes it then, and no record could bring it back.
+bool HasOutlivedName(const kxAtData& attribute) {
+  return attribute.IsTemp() && kx_World && !kx_World->FindAttr(attribute.AtName());
 }
 
 }  // namespace
@@ -117,7 +123,7 @@ kxPtr<kxAtData> kxElem::ChgAttr(kxPtr<kxAtData> value, int start, int delta, int
     if (delta < 0) {
       // Overwriting the values that will be dropped logs them, so that undo brings them back.
       const kxPtr<kxAtData> stored = GetAttr(name);
-      CheckChange(stored, value, start, delta);
+      kxAssert(Fits(stored, value, start, delta));
       if (PrMdl() && PrMdl()->LcHst() && !kxOpCanLogChange(n, delta))
         kxErrInvBasic().Throw(__FILE__, __LINE__);
       const kxPtr<kxAtData> blank = value->Instance();
@@ -129,7 +135,7 @@ kxPtr<kxAtData> kxElem::ChgAttr(kxPtr<kxAtData> value, int start, int delta, int
 
   kxAssert(attributes_ != nullptr);
   kxPtr<kxAtData> stored = attributes_->Search(name);
-  CheckChange(stored, value, start, delta);
+  kxAssert(Fits(stored, value, start, delta));
   if (type == kxAtLogged && !(flags & kxAtQuiet)) value->OnChgAttr(this, start, delta);
   const bool isShared = stored->RefCnt() > 2;  // held by more than the table and this function
   if (isShared) stored = stored->Copy();
@@ -141,13 +147,18 @@ kxPtr<kxAtData> kxElem::ChgAttr(kxPtr<kxAtData> value, int start, int delta, int
   return former;
 }
 
+bool kxElem::CanChgAttr(const kxAtData& value, int start, int delta) const {
+  return Fits(GetAttr(value.AtName()), &value, start, delta);
+}
+
 // A removal changes the table, and the last one deletes it; so these walk over a copy.
 void kxElem::ClrAttr(kxAtType type, int flags) {
   if (!attributes_ || ((flags & kxAtTempOnly) && !attributes_->HasTemp())) return;
   for (const kxPtr<kxAtData>& attribute : kxElem::AllAttr()) {
     if ((flags & kxAtTempOnly) && !attribute->IsTemp()) continue;
     if ((flags & kxAtKernelOnly) && attribute->AtClass() == kxAtOutside) continue;
-    if (IsKind(*attribute, type)) kxElem::DelAttr(attribute->AtName(), 0);
+    if (IsKind(*attribute, type))
+      kxElem::DelAttr(attribute->AtName(), HasOutlivedName(*attribute) ? kxAtDirect : 0);
   }
   if (!attributes_ || (flags & kxAtKernelOnly)) return;
   const kxArray<kxPtr<kxAtData>> left = kxElem::AllAttr();

@@ -121,6 +121,7 @@ class kxElem : public kxMemory {
   ~kxElem() override;
 
   void SetID(int id) { id_ = id; }
+  bool CanChgAttr(const kxAtData& value, int start, int delta) const;  // there is one that the change fits
   void ClrAttr(kxAtType type, int flags);
   // Copies the attributes of one kind; with flag 1 only those that allow it (kxAtData::ChkCpyShl).
   void CpyAttr(const kxElem* from, kxAtType type, int flags);

@@ -145,21 +145,23 @@ kxBool kxModel::ClrMode(kxWldMode m) {
   return was;
 }
 
-bool kxModel::LowerMaxIDs() {
+void kxModel::LowerMaxIDs() {
   constexpr int mostMisses = 1000;  // then one pass over all elements is taken to be cheaper
   int misses = 0;
   kxMaxIDs::ForTypes([&](kxElType type) {
     for (int& max = maxIDs_[type]; max > 0 && misses < mostMisses && !FindElem(max, type); --max) ++misses;
   });
-  return misses < mostMisses;
+  if (misses == mostMisses) maxIDs_ = hash_->InUse(kxFalse);
 }
 
-void kxModel::Tidy() {
+bool kxModel::StripTemps() {
   kxAssert(hasIndex_);
   const std::uint64_t stored = kx_World->TempsStored();
-  if (tempsStripped_ != stored || !LowerMaxIDs()) maxIDs_ = hash_->InUse(kxTrue);
+  if (tempsStripped_ == stored) return false;
+  hash_->InUse(kxTrue);  // its pass takes them off the elements
   ClrAttr(kxAtAll, kxAtTempOnly);
   tempsStripped_ = stored;
+  return true;
 }
 
 // Consistency.
@@ -187,6 +189,8 @@ void kxModel::DoubtAll() {
 
 kxStat kxModel::IsStillValid() {
   ChkIndexed();
+  const std::array eps{kx_Eps->Eps1(), kx_Eps->Tol1(), kx_Eps->Eps0()};
+  if (std::exchange(checkedEps_, eps) != eps) DoubtAll();
   kxStat stat = areGroupsInDoubt_ ? ChkGroups() : kxStatOk;
   areGroupsInDoubt_ = stat != kxStatOk;
   for (kxShell* next = inDoubt_; next;) {

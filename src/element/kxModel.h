@@ -1,6 +1,8 @@
 // One solid model of the world.
 #pragma once
 
+#include <array>
+
 #include "element/kxElHash.h"
 #include "element/kxGroup.h"
 #include "element/kxShell.h"
@@ -107,7 +109,8 @@ class kxModel final : public kxTpEnv {
 
   kxStat GrpValid() const;  // invalid when the groups form a cycle
   kxStat IsValid() const;
-  kxStat IsStillValid();  // the same of what has changed since it last passed
+  // The same of what has changed since it last passed; of everything, when the tolerances have changed.
+  kxStat IsStillValid();
 
  protected:
   kxModel(kxTpEnv* world, kxMdlType type);
@@ -115,17 +118,17 @@ class kxModel final : public kxTpEnv {
 
   int& MaxID_(kxElType type);
 
-  // At the end of an operation: lowers the counters to the IDs in use and removes the temporary attributes of
-  // the model and all in it. Mostly without a pass over the elements.
-  void Tidy();
+  // For the end of an operation, mostly without a pass over the elements: the model and all in it lose their
+  // temporary attributes, and the counters come down to the IDs in use.
+  bool StripTemps();  // false when there can't have been any
+  void LowerMaxIDs();
 
-  // The short check of the world (kxWorld::IsStillValid) takes a shell or the groups for valid as long as
-  // nobody has called them into doubt since they passed it.
+  // The short check (IsStillValid) takes a shell or the groups for valid as long as nobody has called them
+  // into doubt since they passed it.
   void DoubtGroups() { areGroupsInDoubt_ = true; }
   void DoubtAll();
 
  private:
-  bool LowerMaxIDs();  // false when the IDs in use lie too far below
   void ChkIndexed() const;
   kxStat ChkGroups() const;
 
@@ -141,8 +144,9 @@ class kxModel final : public kxTpEnv {
   std::uint32_t mode_ = 0;
   bool hasIndex_;
   bool areGroupsInDoubt_ = false;
-  kxShell* inDoubt_ = nullptr;       // the first of a list
-  std::uint64_t tempsStripped_ = 0;  // the world's count of temporary attributes at the last Tidy
+  kxShell* inDoubt_ = nullptr;             // the first of a list
+  std::array<double, 3> checkedEps_ = {};  // the tolerances with which IsStillValid last ran
+  std::uint64_t tempsStripped_ = 0;        // the world's count of temporary attributes at the last StripTemps
 };
 
 inline int& kxModel::MaxID_(kxElType type) {

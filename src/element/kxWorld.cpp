@@ -347,9 +347,5 @@ kxStat kxWorld::IsValid() const {
 }
 
 kxStat kxWorld::IsStillValid() {
-  const std::array eps{eps_.Eps1(), eps_.Tol1(), eps_.Eps0()};
-  if (std::exchange(checkedEps_, eps) != eps) {
-    for (kxModel* model = TopMdl(); model; model = model->NextMdl()) model->DoubtAll();
-  }
   return CheckModels([](kxModel* model) { return model->IsStillValid(); });
 }

@@ -1,7 +1,6 @@
 // The one environment of the process in which all models live.
 #pragma once
 
-#include <array>
 #include <memory>
 
 #include "element/kxAtHash.h"
@@ -124,7 +123,6 @@ class kxWorld final : public kxTpEnv {
   std::int32_t outsideHooks_ = 0;
   std::int32_t nameCounter_ = 0;
   std::uint64_t tempsStored_ = 0;
-  std::array<double, 3> checkedEps_ = {};  // the tolerances with which IsStillValid last ran
   std::int32_t maxModelId_ = 0;
   std::unique_ptr<kxElHashWld> models_;
 };

@@ -1,6 +1,7 @@
 // The Euler operators on whole shells.
 #include <cmath>
 
+#include "basic/kxEdit.h"
 #include "euler/kxEulerSteps.h"
 
 using namespace kxEulerSteps;
@@ -54,6 +55,7 @@ void kxEuler0::SclShl(kxShell* s, const kxVector& centre, double factor) {
 }
 void kxEuler0::MainSclShl(kxShell* s, const kxVector& centre, double factor) {
   makeIsoShell(s);
+  if (factor != 1) CopyLooseCurves(s);
   Basic()->SclShl(s, centre, factor);
 }
 
@@ -87,8 +89,12 @@ void kxEuler0::TrsShl(kxShell* s, const kxMatrix& m) {
 }
 void kxEuler0::MainTrsShl(kxShell* s, const kxMatrix& m) {
   makeIsoShell(s);
-  if (!m.F()) DropExactShapes(s);
-  Basic()->TrsShl(s, m);
+  const kxMatrix checked = kxEdit::TrueToFlag(m);
+  if (!checked.F()) {
+    DropExactShapes(s);
+    CopyLooseCurves(s);
+  }
+  Basic()->TrsShl(s, checked);
 }
 
 kxShell* kxEuler0::CpyShl(kxShell* s) {

@@ -117,6 +117,15 @@ void killSurface(kxFace* f);  // if it has one
 // stays so. True when anything was copied.
 kxBool makeIsoShell(kxShell* shell);
 
+// An enlargement, also the undo of a reduction, puts the ends of curves onto their vertices, in place and
+// without a record. So each curve that isn't exactly there is first exchanged for a copy, which only edges
+// between the same two positions share. The shell must have its geometry to itself.
+void CopyLooseCurves(kxShell* shell);
+
+// The curve with one end moved. A whole exact circle can only follow as a whole, away from its other end: one
+// that is opened loses its exact form.
+kxCurve WithEndAt(const kxCurve& curve, kxPrmType end, const kxVector& position, kxCntStat keep);
+
 // Sets.
 
 inline constexpr int noSet = -1;

@@ -88,9 +88,10 @@ void kxHstOp0::LcClose(kxModel* model, kxArray<char>* messages) {
   {
     const kxEdit::Current current(model);
     kxPreHooks(kxHookOutside, &kxAtData::PreHstClose);
-    model->Tidy();
+    isDead = model->StripTemps();
+    model->LowerMaxIDs();
     if (history) history->CtNode()->TakeMaxIDs();
-    isDead = EndTempNames(model);
+    isDead |= EndTempNames(model);
   }
   if (history) {
     history->Close(isDead, messages);
@@ -107,8 +108,8 @@ void kxHstOp0::LcCancel(kxModel* model) {
   {
     const kxEdit::Current current(model);
     model->hash_->Rehash(kxTrue, nullptr, nullptr, 0);
-    model->ClrAttr(kxAtAll, kxAtTempOnly);
-    history->Cancel(kxFalse);
+    const bool isDead = model->StripTemps();  // then their records go, too, or they would bring them back
+    history->Cancel(isDead);
     history->ClrCanc();
     EndTempNames(model);
   }

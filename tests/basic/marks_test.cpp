@@ -80,6 +80,36 @@ TEST_F(MarksTest, WorkMarksCoverTheGroupsAbove) {
   EXPECT_EQ(Marked(s, 1), " G3 G4");
 }
 
+TEST_F(MarksTest, NoWalkTrustsTheMarksOfAHost) {
+  void (*const walks[])(const Scene&) = {
+      [](const Scene& s) { s->EraseShl(s.S(1)); },
+      [](const Scene& s) { s->SepShl(s.F(3)); },
+      [](const Scene& s) {  // as the undo of a merge that was read from a file
+        kxOpMemo memo;
+        memo.keptFace = s.F(3)->NextFc()->ElID();
+        s->IUnmerge(3, 2, memo);
+      },
+      [](const Scene& s) {
+        s->MvShl(s.S(1), {1, 2, 3});
+      },
+      [](const Scene& s) { s->NumMdl(s.model, 0, 0, 0, 0, 0, 0); },
+      [](const Scene& s) {
+        const kxArray<kxShell*> shells = s.model->AllShl();
+        s->ChgMdl(s->CpyMdl(s.model, &shells));
+      },
+  };
+  const auto outcome = [](auto walk, kxBool isMarked) {
+    const Scene s(NewModel(kxMdlPlain));
+    s.Lamina(), s.Dot(), s->MrgShl(s.S(1), s.F(3)), Complete(s.S(1));
+    s->Ttyss(s->Mss(s.model), kxSsAll), s->Tss(s.S(1), s.Ss(1));
+    s->GenGrp(s.model), s->GenGrp(s.model), s->AddShl(s.G(1), s.S(1), nullptr);
+    s->SetWorkShl(s.S(1), isMarked), s->SetWorkGrp(s.G(2), isMarked);
+    walk(s);
+    return Dump(kx_World->CurMdl());
+  };
+  for (const auto& walk : walks) EXPECT_EQ(outcome(walk, kxTrue), outcome(walk, kxFalse)) << &walk - walks;
+}
+
 TEST_F(MarksTest, ElementsBelongToTheCurrentModel) {
   TwoParts();
   const kxPoint free;

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "basic/kxBasic1.h"
+#include "element/kxAtData.h"
 #include "support/dump.h"
 #include "support/raised.h"
 #include "support/world.h"
@@ -71,7 +72,20 @@ TEST_F(ReplayTest, NewElementsGetTheirLoggedIDs) {
   EXPECT_EQ(basic->Mvfs(model)->ElID(), 13);
 }
 
+// Far placements that were read from a file don't take each other back exactly.
+TEST_F(ReplayTest, AGroupGoesWithTheRoundingInItsMatrix) {
+  basic->IGenGrp(1);
+  basic->ITrsGrp(1, kxMatrix().Move({1e-7, 0, 0}));
+  basic->IDelGrp(1);
+  EXPECT_EQ(model->TopGrp(), nullptr);
+
+  basic->IGenGrp(1);
+  basic->ITrsGrp(1, kxMatrix().Move({1e-5, 0, 0}));
+  EXPECT_EQ(Raised([&] { basic->IDelGrp(1); }), "InvBasic");
+}
+
 TEST_F(ReplayTest, DamagedRecordsChangeNothing) {
+  kx_World->RegAttr(new kxAtInt("_$Logged"));
   basic->IMvfs(1, 1, 1, 1, 1);
   basic->IMev(1, 2, 1, 1, 2);
   basic->IGenGrp(1);
@@ -91,6 +105,11 @@ TEST_F(ReplayTest, DamagedRecordsChangeNothing) {
       {"no such member behind", [](kxBasic* b) { b->IAddShl(1, 1, 9); }},
       {"no attribute", [](kxBasic* b) { b->ISetAt(1, kxElFace, nullptr); }},
       {"element of the world's type", [](kxBasic* b) { b->IDelAt(1, kxElWorld, nullptr); }},
+      {"no logged attribute to change",
+       [](kxBasic* b) {
+         const kxPtr<kxAtData> value = new kxAtInt("_$Logged");
+         b->IChgAt(1, kxElFace, value->AtName(), 0, 1, value, value);
+       }},
       {"no geometry", [](kxBasic* b) { b->IMpt(1, 1, nullptr); }},
   };
   for (const auto& [name, replay] : cases) {

@@ -95,14 +95,55 @@ TEST_F(Shells, OnlyARigidMatrixKeepsExactShapes) {
   euler->TrsShl(model->FindShl(id), kxMatrix().Rotate({1, 0, 0}, 1));
   EXPECT_EQ(exactShapes(model->FindShl(id)), 3);
 
-  kxShell* const copy = euler->CpyShl(source);
-  history->LcClose(model, nullptr);
-  history->LcOpen(model, kxFalse, 0);
-  euler->TrsShl(copy, kxMatrix().Scale(2));
-  history->LcClose(model, nullptr);
-  EXPECT_TRUE(exactShapes(copy) == 0 && exactShapes(source) == 3);
-  history->LcUndo(model);
-  EXPECT_EQ(exactShapes(copy), 3);
+  kxMatrix inFloats = kxMatrix().Rotate({0.6, 0, 0.8}, 1);  // and still called rigid
+  for (int i = 0; i < 9; ++i) inFloats.M_(i / 3, i % 3) = static_cast<float>(inFloats.M(i / 3, i % 3));
+  for (const kxMatrix& m : {kxMatrix().Scale(2), inFloats}) {
+    kxShell* const copy = euler->CpyShl(source);
+    history->LcClose(model, nullptr);
+    history->LcOpen(model, kxFalse, 0);
+    euler->TrsShl(copy, m);
+    history->LcClose(model, nullptr);
+    EXPECT_TRUE(exactShapes(copy) == 0 && exactShapes(source) == 3);
+    history->LcUndo(model);
+    EXPECT_EQ(exactShapes(copy), 3);
+    history->LcOpen(model, kxFalse, 0);
+  }
+
+  kxShell* const last = model->FindShl(id);
+  kx_World->Basic()->TrsShl(last, inFloats);
+  EXPECT_EQ(exactShapes(last), 0);
+}
+
+TEST_F(Shells, ALongCylinderStaysExactUnderAMatrixThatIsNearlyRigid) {
+  const double quarter = 1.5707963267948966;
+  kxShell* const s =
+      Leaf(Bezier({}, {4, 0, 0}), kxSurface().Revol(kxCurve().Line({1, 0, 0}, {1, 0, 1e5}, 0.0), {},
+                                                    {0, 0, 1}, kxDoubleAry(&quarter, 1, 0), 1e-3));
+  ASSERT_TRUE(s->TopSf()->SetCano(0.01));
+  kxMatrix m;
+  m.M_(2, 0) = m.M_(2, 1) = 5e-10;  // as a rotation of nine digits may be
+  euler->TrsShl(s, m);
+  EXPECT_TRUE(s->TopSf()->IsCano(nullptr, nullptr, kxTrue));
+}
+
+// Four edges share a curve, which just meets their vertices. Only the last two end in the same place.
+TEST_F(Shells, EdgesThatShareACurveKeepItOnTheirVerticesAtAnyScale) {
+  const std::function<void(kxShell*)> scales[] = {
+      [&](kxShell* s) { euler->SclShl(s, {}, 32); },
+      [&](kxShell* s) { euler->SclShl(s, {}, 1.0 / 32); },  // its undo enlarges
+      [&](kxShell* s) { euler->TrsShl(s, kxMatrix().Scale(2, 32, 1)); },
+      [&](kxShell* s) { euler->TrsShl(s, kxMatrix().Scale(1, 0.5, 1)); }};
+  for (const auto& scale : scales) {
+    SCOPED_TRACE(&scale - scales);
+    kxHalf* const start = Dot({});
+    const kxCurve* const curve = Draw(start, {4, 7e-7, 0}, Bezier({}, {4, 0, 0}))->HfEd()->EdCv();
+    const auto share = [&](double y) { return Draw(start, {4, y, 0}, *curve)->HfEd(); };
+    share(0);
+    kxEdge *const third = share(-7e-7), *const fourth = share(-7e-7);
+    euler->XchgHf(fourth);
+    Step([&] { scale(ShellOf(start)); });
+    EXPECT_EQ(third->EdCv()->CvData(), fourth->EdCv()->CvData());
+  }
 }
 
 TEST_F(Shells, ACopyComesLastInTheSameGroup) {

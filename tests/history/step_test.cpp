@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "basic/scene.h"
+#include "euler/kxEuler.h"
 #include "history/kxHstOp.h"
 #include "support/raised.h"
 #include "support/world.h"
@@ -87,6 +88,23 @@ TEST_F(StepTest, GroupsAndTolerancesAreCheckedWhenTheyChange) {
   EXPECT_EQ(EmptyStep(s.model), "Destroyed");
 }
 
+// Numbering makes the short check of its model, too.
+TEST_F(StepTest, WhatPassedUnderAPushedToleranceIsCheckedAgain) {
+  const Scene s = NewLeaf();
+  kx_World->Euler()->ChgTol(s.model, 0.01);
+  ASSERT_EQ(EmptyStep(s.model), "");
+  {
+    const kxEpsGuard coarse(kxEpsKind::Eps1, 1e-3);
+    const kxVector start = s.E(1)->EdCv()->StrPnt(), end = s.E(1)->EdCv()->EndPnt() + kxVector(0, 0, 1e-4);
+    const kxVector points[] = {start, {1, 1, 1}, {2, 1, 1}, end};
+    Op()->LcOpen(s.model, kxFalse, 0);
+    kx_World->Euler()->Xcv(s.E(1), kxCurve().Bez3(points, 0.01));
+    kxTestAccess::Basic::Close(s.model->LcHst());
+    kx_World->Euler()->NumMdl(s.model, 0, 0, 0, 0, 0, 0);
+  }
+  EXPECT_EQ(EmptyStep(s.model), "Assert");
+}
+
 TEST_F(StepTest, ClosingLowersTheCountersHoweverFar) {
   const Scene s = NewLeaf();
   const std::string before = Dump(s.model);
@@ -126,6 +144,71 @@ TEST_F(StepTest, TemporaryNamesLastUntilTheLastOperationEnds) {
     EXPECT_FALSE(kx_World->FindAttr(name) || first.F(1)->GetAttr(name) || second.F(1)->GetAttr(name));
     Op()->LcUndo(first.model);
     Op()->LcRedo(first.model);
+  }
+}
+
+TEST_F(StepTest, ATemporaryAttributeThatOutlivesItsNameCanBeStripped) {
+  const char* const name = "F^Marked";
+  const Scene s = NewLeaf();
+  kx_World->RegAttr(new kxAtInt(name));
+  Op()->LcOpen(s.model, kxTrue, 0);
+  s.F(1)->SetAttr(s.Value(name, {1}), 0);
+  const Scene closed(s->CpyMdl(s.model, nullptr)), cancelled(s->CpyMdl(s.model, nullptr)),
+      erased(s->CpyMdl(s.model, nullptr));
+  kx_World->CanAttr(name);
+  Op()->LcClose(s.model, nullptr);
+  Op()->LcUndo(s.model);  // its record has gone with it
+
+  EXPECT_EQ(EmptyStep(closed.model), "");
+  Op()->LcOpen(cancelled.model, kxTrue, 0);
+  Op()->LcCancel(cancelled.model);
+  Op()->LcOpen(erased.model, kxFalse, 0);
+  s->EraseShl(erased.S(1));
+  Op()->LcClose(erased.model, nullptr);
+  Op()->LcUndo(erased.model);
+  for (const Scene& each : {s, closed, cancelled, erased}) EXPECT_FALSE(each.F(1)->GetAttr(name));
+}
+
+TEST_F(StepTest, CancellingStripsTemporaryAttributes) {
+  const Scene s = NewLeaf();
+  const std::string before = Dump(s.model);
+  kx_World->RegAttr(new kxAtInt("_^Logged"));
+  s.V(1)->SetAttr(s.Value("_^Logged", {1}), kxAtDirect);  // from before the step
+  Op()->LcOpen(s.model, kxTrue, 0);
+  for (const char* name : {"_%Plain_", "_^Logged"}) {
+    s.F(1)->SetAttr(s.Value(name, {1}), 0);
+    s.model->SetAttr(s.Value(name, {1}), 0);
+  }
+  Op()->LcCancel(s.model);
+  EXPECT_EQ(Dump(s.model), before);
+  EXPECT_EQ(s.V(1)->AllAttr().Size() + s.F(1)->AllAttr().Size() + s.model->AllAttr().Size(), 0);
+}
+
+TEST_F(StepTest, TheChangeOfAPlainAttributeIsReplayedWhereItStillFits) {
+  static const char* const name = "F#Numbers";
+  const struct {
+    const char* what;
+    kxPtr<kxAtData> meanwhile, undone;
+  } cases[] = {{"kept", Scene::Value(name, {1, 7}), Scene::Value(name, {1, 2})},
+               {"gone", nullptr, nullptr},
+               {"shorter", Scene::Value(name, {5}), Scene::Value(name, {5})},
+               {"of another type", new kxAtDouble(name), new kxAtDouble(name)}};
+  kx_World->RegAttr(new kxAtInt(name));
+  for (const auto& [what, meanwhile, undone] : cases) {
+    SCOPED_TRACE(what);
+    const Scene s = NewLeaf();
+    const auto has = [&](const kxAtData* value) {
+      return value ? value->IsSame(s.F(1)->GetAttr(name)) : !s.F(1)->GetAttr(name);
+    };
+    s.F(1)->SetAttr(s.Value(name, {1, 2}), 0);
+    Op()->LcOpen(s.model, kxTrue, 1);
+    s.F(1)->ChgAttr(s.Value(name, {7}), 1, 0, 0);
+    Op()->LcClose(s.model, nullptr);
+    meanwhile ? s.F(1)->SetAttr(meanwhile, 0) : s.F(1)->DelAttr(name, 0);
+    Op()->LcUndo(s.model);
+    EXPECT_TRUE(has(undone));
+    Op()->LcRedo(s.model);
+    EXPECT_TRUE(has(meanwhile));
   }
 }
 
