@@ -230,4 +230,6 @@ class kxBasic {
   kxPtr<kxOpData> keywords_[256];
   int release_ = 2;       // of the text solid data file: written, and the highest that is read
   int readRelease_ = -1;  // of the file being read
+  // How SetAt, DelAt and ChgAt change an element: quietly, too, while a file is rehearsed in a scratch model.
+  int attrFlags_ = kxAtDirect;
 };

@@ -234,7 +234,7 @@ const char* kxBasic0::SetAt(kxElem* element, kxPtr<kxAtData> attribute) {
            (history->HstMode() == 0 && attribute->AtType() == kxAtPlain));
   kxHistory* const log = kxEdit::Log(model);
 
-  const kxPtr<kxAtData> former = element->SetAttr(attribute, kxAtDirect);
+  const kxPtr<kxAtData> former = element->SetAttr(attribute, attrFlags_);
   try {
     if (log) log->HSetAt(element->ElID(), element->ElType(), attribute);
   } catch (...) {
@@ -250,7 +250,7 @@ kxPtr<kxAtData> kxBasic0::DelAt(kxElem* element, const char* name) {
   if (!stored) return nullptr;
   if (kxHistory* const log = kxEdit::Log(element->PrMdl()))
     log->HDelAt(element->ElID(), element->ElType(), stored);
-  return element->DelAttr(name, kxAtDirect);
+  return element->DelAttr(name, attrFlags_);
 }
 
 kxPtr<kxAtData> kxBasic0::ChgAt(kxElem* element, kxPtr<kxAtData> attribute, int start, int delta) {
@@ -263,7 +263,7 @@ kxPtr<kxAtData> kxBasic0::ChgAt(kxElem* element, kxPtr<kxAtData> attribute, int 
 
   // As long as this function holds the stored value, too, the element changes a copy of it.
   const kxPtr<kxAtData> former = log ? element->GetAttr(name) : nullptr;
-  const kxPtr<kxAtData> overwritten = element->ChgAttr(attribute, start, delta, kxAtDirect);
+  const kxPtr<kxAtData> overwritten = element->ChgAttr(attribute, start, delta, attrFlags_);
   try {
     if (log) log->HChgAt(element->ElID(), element->ElType(), name, start, delta, attribute, overwritten);
   } catch (...) {
@@ -271,6 +271,18 @@ kxPtr<kxAtData> kxBasic0::ChgAt(kxElem* element, kxPtr<kxAtData> attribute, int 
     throw;
   }
   return overwritten;
+}
+
+void kxEdit::WithdrawAttrs(kxModel* model) noexcept {
+  const auto withdraw = [](kxElem* element) {
+    try {
+      for (const kxPtr<kxAtData>& attribute : element->AllAttr())
+        element->DelAttr(attribute->AtName(), kxAtDirect);
+    } catch (...) {  // the read has failed already
+    }
+  };
+  model->hash_->ForEach([&](const auto& slot) { withdraw(slot.element); });
+  withdraw(model);
 }
 
 void kxBasic0::SetMax(int* const maxIDs, kxModel* model) {

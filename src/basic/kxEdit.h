@@ -77,6 +77,14 @@ struct kxEdit {
   // Gives a model and all its geometry a tolerance, whatever its history holds.
   static void SetTolerance(kxModel* model, double tol);
 
+  // Numbers the elements of each type from 1, in the order of their IDs. For a copy without steps, which is
+  // given up when this raises.
+  static void NumberDensely(kxModel* model);
+
+  // Takes the attributes off a model that a failed read is about to delete: those that were told of their
+  // elements hear of their end, as far as memory and their hooks allow.
+  static void WithdrawAttrs(kxModel* model) noexcept;
+
   // The inverse of a transform of shells or groups. Raises kxErrInvMatrix unless the two take each other
   // back.
   static kxMatrix Inverse(const kxMatrix& m);

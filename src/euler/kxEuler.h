@@ -8,6 +8,8 @@
 class kxPolygon;
 class kxPolyln;
 
+inline constexpr double kxMaxMdlTol = 0.1;  // the largest tolerance that ChgTol or a file gives a model
+
 // An operator checks its arguments, lets the registered attribute prototypes react (Pre hooks), changes the
 // current model by a sequence of logged basic operations, and lets the prototypes react again (Post hooks).
 //
@@ -142,8 +144,11 @@ class kxEuler {
 
   // The text solid data file: as text or binary, in native byte order or swapped, with the undo history or
   // without. A read tells how the file was written; *history asks for the history, and tells whether it came.
-  // RdShl adds the file's shells and groups to a model as one step, and returns the shells. A write or read
-  // that raises has changed neither the old file nor any model.
+  // RdShl adds the file's shells and groups to a model as one step, and returns the shells; the model's own
+  // attributes keep their values. WrMdl keeps the IDs, WrShl numbers each type of element from 1. What could
+  // not be read is not written: a model that isn't valid raises kxErrInvModel, a value of another class than
+  // its registered name kxErrFileInvAttr. A write or read that raises has changed neither the old file nor
+  // any model.
   virtual void WrMdl(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history);
   virtual void WrShl(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order);
   virtual kxModel* RdMdl(const char* path, kxBool* text, kxBool* order, kxBool* history);

@@ -120,7 +120,8 @@ void kxEuler0::MainNumMdl(kxModel* m, int mode, int group, int shell, int face, 
 
 double kxEuler0::ChgTol(kxModel* m, double tol) {
   kxAssert(m != nullptr);
-  if (!(tol >= kx_Eps->Eps1() && tol <= 0.1 && tol >= m->MdlTol())) kxErrInvEuler().Throw(__FILE__, __LINE__);
+  if (!(tol >= kx_Eps->Eps1() && tol <= kxMaxMdlTol && tol >= m->MdlTol()))
+    kxErrInvEuler().Throw(__FILE__, __LINE__);
   return MainChgTol(m, tol);
 }
 double kxEuler0::MainChgTol(kxModel* m, double tol) {

@@ -1,4 +1,5 @@
 // Reading a whole model from the binary model file (kxPrwFile.h has its layout).
+#include "basic/kxEdit.h"
 #include "element/kxHookWalk.h"
 #include "euler/kxEuler.h"
 #include "euler/kxGrpOp.h"
@@ -23,6 +24,7 @@ class ModelDraft {
       if (isOpen_) kxPreHooks(kxHookOutside, &kxAtData::PreHstClose);  // they have heard of the opening
     } catch (...) {                                                    // the read has failed already
     }
+    kxEdit::WithdrawAttrs(model_);
     kx_World->MdlOp()->ChgMdl(former_);
     kxInDestructor([this] { kx_World->MdlOp()->DelMdl(model_, nullptr); });
   }

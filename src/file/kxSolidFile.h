@@ -39,6 +39,10 @@ inline constexpr char otherNode[] = "NNode  ";
 inline constexpr int longestName = 1023;
 inline constexpr int counters = 2 * kxMaxIDs::tableSize;  // of a node
 
+// The reader takes only a model that passes both tests, so the writer takes no other.
+bool HasKnownSets(const kxModel& model);  // every shell has a set that the kernel can work with
+bool IsSound(const kxModel& model);       // valid, with finite points and a tolerance within the limit
+
 // Gives the world's codec a byte order while it lives.
 class ByteOrder {
  public:

@@ -6,6 +6,7 @@
 #include <random>
 #include <sstream>
 
+#include "carried.h"
 #include "curve/kxCurve.h"
 #include "curve/kxPoint.h"
 #include "euler/kxEuler.h"
@@ -417,6 +418,15 @@ TEST_F(Reading, AFileThatIsCutOffGivesNoModel) {
         << size;
     ASSERT_EQ(State(), before) << size;
   }
+}
+
+TEST_F(Reading, AFailureLeavesAHostsClassNoElementThatIsGone) {
+  for (const char* name : {"E*Colour", "M*Version"}) kx_World->RegAttr(new Carried(name));
+  Carried::carriers.clear();
+  const Bytes file = Assembly();
+  EXPECT_FALSE(Read(file.substr(0, file.size() - 1)));
+  const kxModel* const model = Read(file);
+  EXPECT_EQ(Carried::carriers, (std::multiset<const kxElem*>{model, model->FindEd(1003)}));
 }
 
 TEST_F(Reading, LosesNothingWhenMemoryRunsOut) {

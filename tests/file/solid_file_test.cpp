@@ -3,6 +3,7 @@
 #include <regex>
 #include <sstream>
 
+#include "carried.h"
 #include "history/kxHistory.h"
 #include "history/kxHstOp.h"
 #include "support/complete.h"
@@ -340,6 +341,7 @@ TEST_F(SolidFile, MergesShellsAsOneStep) {
     EXPECT_EQ(target->IsValid(), kxStatOk);
   }
   EXPECT_EQ(*static_cast<const int*>(target->GetAttr("M$Logged")->AtData()), 9);
+  EXPECT_EQ(*static_cast<const double*>(target->GetAttr("M#Plain")->AtData()), 9);
   for (int i = 0; i < 3; ++i) kx_World->HstOp()->LcUndo(target);
   EXPECT_TRUE(target->AllShl().Size() == 1 && !target->TopGrp());
   for (int i = 0; i < 3; ++i) kx_World->HstOp()->LcRedo(target);
@@ -348,6 +350,33 @@ TEST_F(SolidFile, MergesShellsAsOneStep) {
   Write(model);
   EXPECT_EQ(Merge(model).Size(), 6);  // its own file, without a history
   EXPECT_TRUE(model->IsValid() == kxStatOk && !model->LcHst());
+}
+
+TEST_F(SolidFile, ACopyOfACopyTakesNoMoreIDsThanTheFirst) {
+  kxShell* shell = Cylinder(1, 2);
+  Body({shell});
+  const auto paste = [&] {
+    const kxMaxIDs before = model->MaxIDs();
+    Euler()->WrShl({&shell, 1, 1}, path.c_str(), kxFalse, kxTrue);
+    shell = Merge(model)[0];
+    std::vector<int> taken;
+    kxMaxIDs::ForTypes([&](kxElType type) { taken.push_back(model->MaxIDs()[type] - before[type]); });
+    return taken;
+  };
+  const std::vector<int> first = paste();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(paste(), first);
+  EXPECT_TRUE(model->IsValid() == kxStatOk && shell->ShlGrp()->PrGrpNum() == 1);
+}
+
+TEST_F(SolidFile, LeavesAHostsClassNoElementThatIsGone) {
+  Label<Carried, int>(Box()->TopFc(), "F*Carried", {1});
+  const std::string good = Write(model);
+  Carried::carriers.clear();
+  const kxShell* const shell = Merge(NewModel(kxMdlPlain))[0];
+  Store(path, Without(good, "TPT3"));
+  EXPECT_EQ(Raised([&] { Read(); }), "InvFormat");
+  EXPECT_EQ(Raised([&] { Merge(model); }), "InvFormat");
+  EXPECT_EQ(Carried::carriers, std::multiset<const kxElem*>{shell->TopFc()});
 }
 
 TEST_F(SolidFile, MergesWithTheLargerTolerance) {
@@ -400,6 +429,7 @@ TEST_F(SolidFile, RefusesDamageAndChangesNothing) {
       {"no frame", good.substr(0, good.find("Morvane", 1)), "InvFormat"},
       {"a keyword with NUL", with("NO\0    \t0"s), "InvFormat"},
       {"a negative tolerance", Replaced(good, "MDLTOL \t", "MDLTOL \t-"), "InvFormat"},
+      {"too large a tolerance", Replaced(good, "1.000000000000000e-03", "0.11"), "InvFormat"},
       {"a late tolerance", with("MDLTOL \t0.01"), "InvFormat"},
       {"a system name", Replaced(good, "V#New", "V@New"), "InvFormat"},
       {"a name too long", with("REGATR2\t1024\tV#" + std::string(1022, 'a') + "\t1"), "InvFormat"},
@@ -485,6 +515,56 @@ TEST_F(SolidFile, LosesNothingWhenMemoryRunsOut) {
   FailEachAllocation([&] { Read(&history); }, check);
   before = World();
   FailEachAllocation([&] { Merge(target); }, check);
+}
+
+TEST_F(SolidFile, WritesNothingThatItWouldNotRead) {
+  static constexpr char name[] = "S*Weight";  // registered for ints
+  const struct {
+    const char* name;
+    void (*spoil)(kxShell*);
+    const char* error;
+    const char* shellError = error;  // of a file without history
+  } cases[] = {
+      {"a value of another class", [](kxShell* shell) { Label<kxAtDouble, double>(shell, name, {2.5}); },
+       "FileInvAttr"},
+      {"such a value in the history",
+       [](kxShell* shell) {
+         Label<kxAtDouble, double>(shell, name, {2.5});
+         Euler()->SetHst(shell->ShlMdl());
+         Step(shell->ShlMdl(), [&] { shell->DelAttr(name, 0); });
+       },
+       "FileInvAttr", ""},
+      {"the change of such a value",
+       [](kxShell* shell) {
+         Label<kxAtDouble, double>(shell, name, {2.5});
+         Euler()->SetHst(shell->ShlMdl());
+         Step(shell->ShlMdl(), [&] { shell->ChgAttr(shell->GetAttr(name)->Copy(), 0, 0, 0); });
+         shell->DelAttr(name, kxAtDirect);
+       },
+       "FileInvAttr", ""},
+      {"a vertex without point", [](kxShell* shell) { kx_World->Basic()->Dpt3(shell->TopPt()); }, "InvModel"},
+      {"a set of kind 3",
+       [](kxShell* shell) {
+         kx_World->Basic()->Dtyss(shell->ShlSs());
+         kx_World->Basic()->Ttyss(shell->ShlSs(), static_cast<kxSsType>(3));
+       },
+       "InvModel"},
+      {"too large a tolerance", [](kxShell* shell) { kx_World->Basic()->ChgTol(shell->ShlMdl(), 0.5); },
+       "InvModel"},
+  };
+  kx_World->RegAttr(new kxAtInt(name));
+  for (const auto& refused : cases) {
+    SCOPED_TRACE(refused.name);
+    kxModel* const spoilt = NewModel(kxMdlPlain);
+    refused.spoil(Box());
+    Store(path, "old");
+    const std::string before = World();
+    EXPECT_EQ(Raised([&] { Write(spoilt, asText, true); }), refused.error);
+    EXPECT_TRUE(BytesOf(path) == "old" && World() == before);
+    EXPECT_EQ(Raised([&] { Euler()->WrShl(spoilt->AllShl(), path.c_str(), kxFalse, kxTrue); }),
+              refused.shellError);
+    Euler()->DelMdl(spoilt, nullptr);
+  }
 }
 
 TEST_F(SolidFile, RefusesWhatCannotBeWrittenAndKeepsTheOldFile) {
