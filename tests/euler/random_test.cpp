@@ -10,18 +10,6 @@
 
 namespace {
 
-// Whether two dumps agree but for the rounding of a transform and its inverse.
-testing::AssertionResult AreNear(const std::string& a, const std::string& b) {
-  if (a == b) return testing::AssertionSuccess();
-  std::istringstream first(a), second(b);
-  for (std::string x, y; (first >> x), (second >> y), first || second;) {
-    const bool areNumbers = x.find('.') != x.npos && y.find('.') != y.npos;
-    if (x != y && !(areNumbers && std::abs(std::stod(x) - std::stod(y)) < 1e-10))
-      return testing::AssertionFailure() << x << " is now " << y;
-  }
-  return testing::AssertionSuccess();
-}
-
 bool IsConnected(const kxShell* shell) {
   std::set<const kxFace*> reached = {shell->TopFc()};
   for (std::size_t size = 0; size != reached.size();) {

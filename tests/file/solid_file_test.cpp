@@ -3,11 +3,12 @@
 #include <regex>
 #include <sstream>
 
+#include "basic/kxBasic.h"
 #include "carried.h"
 #include "history/kxHistory.h"
 #include "history/kxHstOp.h"
-#include "support/complete.h"
 #include "support/dump.h"
+#include "support/failing_heap.h"
 #include "support/raised.h"
 #include "support/random_edit.h"
 #include "support/scratch_folder.h"
@@ -37,31 +38,6 @@ std::string Replaced(std::string text, const std::string& old, const std::string
 
 std::string Frame(const std::string& text) {
   return ("Morvane Solid Data File: " + text + ' ' + std::string(50, '*')).substr(0, 75) + '\n';
-}
-
-// Makes a model that was edited at random one that a file holds whole: every shell complete, nothing loose.
-void MakeWhole(kxModel* model) {
-  kxBasic* const basic = kx_World->Basic();
-  for (kxShell* shell : model->AllShl()) {
-    for (kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd()) {
-      if (edge->EdCv() && edge->EdCv()->CvData()) basic->Dcv3(edge->EdCv());  // it misses its vertices
-    }
-    if (shell->ShlCs()) basic->Dcs(shell->ShlCs());
-    if (shell->ShlSs()) basic->Dss(shell->ShlSs());
-    basic->Tss(shell, basic->Mss(model));
-    basic->Ttyss(shell->ShlSs(), kxSsAll);
-    Complete(shell);
-  }
-  const auto forLoose = [model]<class T>(T* (kxModel::*find)(int) const, int last, auto erase) {
-    for (int id = 1; id <= last; ++id) {
-      if (T* const found = (model->*find)(id); found && found->IsValid() == kxStatIncomplete) erase(found);
-    }
-  };
-  forLoose(&kxModel::FindPt, model->MaxPtID(), [&](kxPoint* point) { basic->ErasePt(point); });
-  forLoose(&kxModel::FindCv, model->MaxCvID(), [&](kxCurve* curve) { basic->EraseCv(curve); });
-  forLoose(&kxModel::FindSf, model->MaxSfID(), [&](kxSurface* surface) { basic->EraseSf(surface); });
-  forLoose(&kxModel::FindSs, model->MaxSsID(), [&](kxSfSet* set) { basic->Kss(set); });
-  forLoose(&kxModel::FindCs, model->MaxCsID(), [&](kxCvSeq* set) { basic->Kcs(set); });
 }
 
 class SolidFile : public WorldTest {

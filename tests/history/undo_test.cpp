@@ -14,12 +14,6 @@
 
 namespace {
 
-// A trial and a return to a mark leave the ID counters raised until the next close, undo or redo.
-std::string WithoutCounters(std::string dump) {
-  const std::size_t begin = dump.find("\nmax IDs");
-  return dump.erase(begin, dump.find('\n', begin + 1) - begin);
-}
-
 class UndoTest : public WorldTest {
  protected:
   // These check the world when they are done, and refuse to call a model without all its geometry valid.

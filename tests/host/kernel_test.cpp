@@ -23,12 +23,6 @@
 
 namespace {
 
-// A trial and a return to a mark leave the ID counters raised until the next close, undo or redo.
-std::string WithoutCounters(std::string dump) {
-  const std::size_t begin = dump.find("\nmax IDs");
-  return dump.erase(begin, dump.find('\n', begin + 1) - begin);
-}
-
 std::string Text(const NIMError& e) {
   return std::string(e.GetMsgId()) + " " + e.GetSourceFileName() + ":" +
          std::to_string(e.GetSourceLineNumber());

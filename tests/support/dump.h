@@ -6,8 +6,16 @@
 // operations.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <string>
 
 #include "element/kxModel.h"
 
 std::string Dump(const kxModel* model);
+
+// A trial and a return to a mark leave the ID counters raised until the next close, undo or redo.
+std::string WithoutCounters(std::string dump);
+
+// Whether two texts agree but for rounding, as that of a transform and its inverse.
+testing::AssertionResult AreNear(const std::string& a, const std::string& b, double tol = 1e-10);

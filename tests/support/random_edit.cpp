@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <vector>
 
 #include "basic/kxBasic.h"
@@ -11,6 +12,7 @@
 #include "curve/kxCvSeq.h"
 #include "curve/kxPoint.h"
 #include "element/kxAtData.h"
+#include "element/kxAtNames.h"
 #include "element/kxWorld.h"
 #include "foundation/kxMatrix.h"
 #include "history/kxHistory.h"
@@ -552,6 +554,7 @@ struct {
     {"ChgAt", 5,
      [](Pick& p) {
        const auto [element, stored] = p.Stored();
+       if (!std::strcmp(stored->AtName(), KX_ATNM_X_SYSIDS)) throw Nothing();  // the kernel's own
        const kxPtr<kxAtData> value = p.Value(stored->AtName());
        const int start = p.edit.Below(stored->AtSize() + 1), delta = p.edit.Below(5) - 2;
        p.DoAll([&] { element->ChgAttr(value, start, delta, 0); });
@@ -636,6 +639,16 @@ struct {
      }},
 };
 
+bool MissesItsVertices(const kxEdge* edge) {
+  const auto meets = [](const kxVector& end, const kxHalf* half) {
+    const kxPoint* const point = half->HfVx()->VxPt();
+    return point && point->PosPrm().IsSame(end, 1e-9);
+  };
+  const kxCurve* const curve = edge->EdCv();
+  return curve && curve->CvData() &&
+         !(meets(curve->StrPnt(), edge->LfHf()) && meets(curve->EndPnt(), edge->RtHf()));
+}
+
 }  // namespace
 
 void RandomEdit::operator()() {
@@ -664,4 +677,29 @@ void RandomEdit::operator()() {
     }
     return;
   }
+}
+
+void MakeWhole(kxModel* model) {
+  kxBasic* const basic = kx_World->Basic();
+  for (kxShell* shell : model->AllShl()) {
+    for (kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd()) {
+      if (MissesItsVertices(edge)) basic->Dcv3(edge->EdCv());
+    }
+    if (shell->IsValid() == kxStatOk) continue;
+    if (shell->ShlCs()) basic->Dcs(shell->ShlCs());
+    if (shell->ShlSs()) basic->Dss(shell->ShlSs());
+    basic->Tss(shell, basic->Mss(model));
+    basic->Ttyss(shell->ShlSs(), kxSsAll);
+    Complete(shell);
+  }
+  const auto forLoose = [model]<class T>(T* (kxModel::*find)(int) const, int last, auto erase) {
+    for (int id = 1; id <= last; ++id) {
+      if (T* const found = (model->*find)(id); found && found->IsValid() == kxStatIncomplete) erase(found);
+    }
+  };
+  forLoose(&kxModel::FindPt, model->MaxPtID(), [&](kxPoint* point) { basic->ErasePt(point); });
+  forLoose(&kxModel::FindCv, model->MaxCvID(), [&](kxCurve* curve) { basic->EraseCv(curve); });
+  forLoose(&kxModel::FindSf, model->MaxSfID(), [&](kxSurface* surface) { basic->EraseSf(surface); });
+  forLoose(&kxModel::FindSs, model->MaxSsID(), [&](kxSfSet* set) { basic->Kss(set); });
+  forLoose(&kxModel::FindCs, model->MaxCsID(), [&](kxCvSeq* set) { basic->Kcs(set); });
 }

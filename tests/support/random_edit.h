@@ -26,3 +26,6 @@ class RandomEdit {
  private:
   std::mt19937 random_;
 };
+
+// Makes a model that was edited at random one that a file holds whole: every shell complete, nothing loose.
+void MakeWhole(kxModel* model);
