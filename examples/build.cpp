@@ -35,8 +35,13 @@ int main(int argc, char** argv) try {
   document.SetkxModel(model);
 
   kxHstOp* const history = kx_World->HstOp();
-  history->LcOpen(model, kxFalse, 0);
-  MakeBody(part::Make());
+  history->LcOpen(model, /*cancellable*/ kxTrue, 0);
+  try {
+    MakeBody(part::Make());
+  } catch (const NIMError&) {
+    history->LcCancel(model);  // takes back what the step has done so far
+    throw;
+  }
   history->LcClose(model, nullptr);
   Show("built", model);
   history->LcUndo(model);

@@ -1,10 +1,13 @@
 // Reads a model file and writes its mesh as a Wavefront OBJ file:  example_mesh FILE OBJ [TOLERANCE]
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <memory>
+#include <sstream>
+#include <string_view>
 #include <vector>
 
 #include "host/NIMKnlTessellator.h"
@@ -52,6 +55,26 @@ class ObjStore : public NIMKnlTessStore {
   long nextPoint_ = 1;
 };
 
+// The kernel tells only in its trace lines which faces it has left out, and which meshes may be wrong.
+class Trace {
+ public:
+  Trace() { NIMPGXOutput::Redirect(&text_); }
+  ~Trace() { NIMPGXOutput::Redirect(nullptr); }
+
+  long Missing() const { return Count("PAS DE VISU POUR LA FACE"); }
+  long NotExact() const { return Count("is not exact"); }
+
+ private:
+  long Count(std::string_view words) const {
+    const std::string_view text = text_.view();
+    long count = 0;
+    for (std::size_t at = 0; (at = text.find(words, at)) != text.npos; ++at) ++count;
+    return count;
+  }
+
+  std::ostringstream text_;
+};
+
 // A return code is 10000 + the number of an error in the catalogue.
 const char* Reason(long code) {
 #define X(kind, name, number, text) \
@@ -70,7 +93,11 @@ int Fail(const char* path, const char* why, const char* detail = "") {
 
 int main(int argc, char** argv) try {
   if (argc < 3) return Fail("usage", "example_mesh FILE OBJ [TOLERANCE]");
-  NIMPGXOutput::Redirect(nullptr);  // the kernel's trace lines
+  char* rest = nullptr;
+  const double tolerance = argc > 3 ? std::strtod(argv[3], &rest) : 0.02;
+  if ((rest && *rest) || !std::isfinite(tolerance) || tolerance <= 0)
+    return Fail(argv[3], "the tolerance must be a positive number");
+  const Trace trace;
 
   // Read would do, but takes only names with ".r4zum".
   std::ifstream file(argv[1], std::ios::binary);
@@ -82,7 +109,7 @@ int main(int argc, char** argv) try {
     return Fail(argv[1], "not a model file, or one that is damaged or too new: ", Reason(code));
 
   const std::unique_ptr<NIMKnlTessSettings> settings(NIMCreateKnlTessSettings());
-  settings->SetTolerance(argc > 3 ? std::atof(argv[3]) : 0.02);
+  settings->SetTolerance(tolerance);
   std::ofstream obj(argv[2]);
   ObjStore mesh(obj);
   NIMKnlTessStore* store = &mesh;
@@ -91,8 +118,10 @@ int main(int argc, char** argv) try {
   tessellator.Run(store);
   if (!obj.flush()) return Fail(argv[2], "can't be written");
 
-  std::printf("%s: %ld faces, %ld triangles, area %.6g, volume %.6g\nmesh written to %s\n", argv[1],
-              mesh.faces, mesh.triangles, mesh.area, mesh.volume, argv[2]);
+  std::printf("%s: %ld faces, %ld triangles, area %.6g, volume %.6g\n", argv[1], mesh.faces, mesh.triangles,
+              mesh.area, mesh.volume);
+  std::printf("%ld faces missing, %ld not exact\nmesh written to %s\n", trace.Missing(), trace.NotExact(),
+              argv[2]);
 } catch (const NIMError& error) {
   return Fail(argv[1], error.GetNLSMessage().CastToCharPtr());
 }
