@@ -52,6 +52,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
                  double spanTol, double tol);
   kxCurve& Circ(const kxVector& start, const kxVector& axisPoint, const kxVector& axis,
                 const kxDoubleAry& angles, double approxTol, double tol);
+  // Any knots are taken as clamped: a periodic ring comes out open.
   kxCurve& Nurbs(int degree, int n, const double* knots, const kxVector* points, double dataTol, double tol);
 
   kxCvData* CvData() const { return TstAuto() ? nullptr : static_cast<kxCvData*>(data_); }

@@ -162,7 +162,8 @@ class kxFace final : public kxTpElem {
   kxBool IsDegen() const;                                     // the only boundary encloses nothing
   kxArray<kxBound> Bound(kxBool cross, kxExtType ext) const;  // the outer loop first; no lone inner vertices
   // The plane of a flat face; else, with interp, a surface that fills the boundary, with force also one that
-  // has other than four corners. Without interp, planeOnly takes the face as flat. Empty when there is none.
+  // has other than four corners. Without interp, planeOnly takes the face as flat. Empty when there is none,
+  // as for a bent face with holes, with three edges, or with a B-spline edge above degree 3.
   kxSurface IntplSf(kxBool interp, kxBool planeOnly, kxBool force) const;
   kxStat IsValid() const;
 

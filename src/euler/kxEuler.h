@@ -107,7 +107,8 @@ class kxEuler {
   // The transforms, each taken back by its inverse. Geometry that the shell shares with others is copied
   // first. Numbers must be finite, axis and normal of unit length, the factor above Eps1, the matrix affine
   // and invertible. MirShl also turns the shell inside out, as NegShl does; TrsShl never does, and drops
-  // exact circles and revolutions unless the matrix is rigid.
+  // exact circles and revolutions unless the matrix is rigid. An enlargement also enlarges the gaps between
+  // edges and faces, but not the model's tolerance: see ChgTol.
   virtual void MvShl(kxShell* s, const kxVector& move);
   virtual void RotShl(kxShell* s, const kxVector& origin, const kxVector& axis, double angle);
   virtual void SclShl(kxShell* s, const kxVector& centre, double factor);
@@ -140,15 +141,17 @@ class kxEuler {
   virtual void ClrHst(kxModel* m);
   // Mode 0 gives groups and shells records of their IDs, mode 1 restores the IDs from them, plus the offsets.
   virtual void NumMdl(kxModel* m, int mode, int group, int shell, int face, int edge, int vertex);
-  virtual double ChgTol(kxModel* m, double tol);  // returns the old one
+  // Raises the tolerance, to kxMaxMdlTol at most, empties the undo history, and returns the old one.
+  virtual double ChgTol(kxModel* m, double tol);
 
   // The text solid data file: as text or binary, in native byte order or swapped, with the undo history or
   // without. A read tells how the file was written; *history asks for the history, and tells whether it came.
   // RdShl adds the file's shells and groups to a model as one step, and returns the shells; the model's own
-  // attributes keep their values. WrMdl keeps the IDs, WrShl numbers each type of element from 1. What could
-  // not be read is not written: a model that isn't valid raises kxErrInvModel, a value of another class than
-  // its registered name kxErrFileInvAttr. A write or read that raises has changed neither the old file nor
-  // any model.
+  // attributes keep their values. A file with a larger tolerance gives that to the model, and empties its
+  // undo history. WrMdl keeps the IDs, WrShl numbers each type of element from 1; neither keeps tags, or
+  // attributes whose name isn't registered. What could not be read is not written: a model that isn't valid
+  // raises kxErrInvModel, a value of another class than its registered name kxErrFileInvAttr. A write or read
+  // that raises has changed neither the old file nor any model.
   virtual void WrMdl(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history);
   virtual void WrShl(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order);
   virtual kxModel* RdMdl(const char* path, kxBool* text, kxBool* order, kxBool* history);

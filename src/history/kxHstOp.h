@@ -22,10 +22,14 @@ class kxHstOp {
   virtual void LcOpen(kxModel* model, kxBool cancellable, int mode) = 0;
   virtual void LcReopen(kxModel* model) = 0;
   virtual void LcClose(kxModel* model, kxArray<char>* messages) = 0;
+  // Takes the open operation back. It must have been opened as cancellable; else kxErrInvHistory.
   virtual void LcCancel(kxModel* model) = 0;
   virtual void LcPrune(kxModel* model, kxBool fromRoot, int keep) = 0;
+  // Elements that died come back with their IDs, but without their tags and unlogged plain attributes.
   virtual void LcUndo(kxModel* model) = 0;
   virtual void LcRedo(kxModel* model) = 0;
+  // LcRetry takes back all that was done since LcMark gave that mark, in any open operation, which then goes
+  // on; LcUnmark keeps it. Both use the mark up.
   virtual int LcMark() = 0;
   virtual void LcUnmark(int mark) = 0;
   virtual void LcRetry(int mark) = 0;

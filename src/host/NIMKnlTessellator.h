@@ -26,8 +26,9 @@ class NIMKnlTessellator {
   void SetFollowElemByElid();
 
   // Announces every shell to the store, and passes the faces, edges and vertices of those that are in a
-  // group. The model stays as it is. A face or an edge that can't be drawn is left out, with a trace line.
-  // Other errors, and what the store throws, end the run and reach the caller.
+  // group, without the matrices of groups. The model stays as it is. A face or an edge that can't be drawn is
+  // left out, with a trace line; a mesh that may be wrong has one too. Other errors, and what the store
+  // throws, end the run and reach the caller.
   void Run(NIMKnlTessStore*& store);
 
  private:

@@ -11,7 +11,9 @@
 class kxModel;
 
 // No operation raises a kernel error. Those that read and write answer 0, or the code that
-// NIMError::GetReturn gives for the error. A read or write that fails loses nothing.
+// NIMError::GetReturn gives for the error. A read that fails changes nothing. A write that fails leaves the
+// old file and the model's shape, but may have emptied the undo history. A file's size doesn't bound the
+// memory and time that it takes.
 class NIMOKBModel {
  public:
   virtual ~NIMOKBModel() = default;
@@ -21,6 +23,8 @@ class NIMOKBModel {
   //
   // Read appends ".r4zum" unless the path holds it somewhere; Write appends it always.
   virtual long Read(const NIMUnicodeString& path, unsigned int* level) = 0;
+  // A write renumbers the model and empties its undo history. It holds only the shells of bodies, and not all
+  // of those; LIMITS.md says what it leaves out with the answer 0, and what it refuses.
   virtual long Write(const NIMUnicodeString& path) = 0;
   // Only for a complete block as WriteBuffer made it: the end of any other is not noticed.
   virtual long ReadBuffer(const char* buffer, unsigned int* level) = 0;

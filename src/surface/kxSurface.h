@@ -50,8 +50,10 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   kxSurface& Compo(const kxDoubleAry& uKnots, const kxDoubleAry& vKnots, const kxArray<kxVector>& points,
                    const kxArray<kxVector>& du, const kxArray<kxVector>& dv, const kxArray<kxVector>& twists,
                    double tol);
+  // A profile above degree 3 is replaced by cubics, whatever the tolerance.
   kxSurface& Revol(const kxCurve& profile, const kxVector& point, const kxVector& axis,
                    const kxDoubleAry& angles, double tol);
+  // Any knots are taken as clamped: a periodic ring comes out open.
   kxSurface& Nurbs(int uDegree, int vDegree, int uCount, int vCount, const double* uKnots,
                    const double* vKnots, const kxVector* points, double tol);
 
@@ -97,6 +99,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
                  double vStart = 0.5) const;
   void GridPnt(kxTsType type, int n, int* nu, int* nv, kxArray<kxVector>* params, kxArray<kxVector>* points,
                kxArray<kxVector>* normals, double tol) const;
+  // Not the area of a face, for which there is kxShell::SfArea: it measures a rectangle of parameters, never
+  // trims, and is 0 for all but planes.
   double Area(kxBool trimmed, double ua, double va, double ub, double vb) const;
   int Degree(kxPrmType direction) const;
   kxBndStat BndStat(kxPrmType side) const;
