@@ -78,6 +78,10 @@ int KeepSide(const kxBound& in, int i, const kxBound& out, int k, bool copy) {
 
 }  // namespace
 
+int kxCubicCount(const kxCurve& side) {
+  return IsSpline(side) ? std::max(side.Segment(nullptr, nullptr, nullptr), 1) : 1;
+}
+
 int boundToBez3(const kxBound& in, kxBound* out, int copyAll) {
   kxAssert(copyAll == 0 || copyAll == 1);
   const kxBound bound = in;  // in and out may be one
@@ -88,7 +92,7 @@ int boundToBez3(const kxBound& in, kxBound* out, int copyAll) {
     kxAssert(side.SpType() == kxSpModel);
     if (IsSpline(side) && side.Degree() > 3) return -1;
     answer |= IsSpline(side);
-    count += IsSpline(side) ? std::max(side.Segment(nullptr, nullptr, nullptr), 1) : 1;
+    count += kxCubicCount(side);
   }
   if (!out || !answer) return answer;
 

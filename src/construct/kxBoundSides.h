@@ -29,6 +29,15 @@ inline kxDoubleAry kxOneSpan() {
 kxList<kxVector> kxControlPoints(const kxCurve& curve);
 kxDoubleAry kxBreaks(const kxCurve& curve);
 
+// Whether a net between sides of so many cubics is too large to be built. It takes some 700 bytes a cell, so
+// that a few kilobytes of curves could ask for gigabytes.
+inline bool kxIsNetTooLarge(int nu, int nv) {
+  constexpr double mostCells = 1 << 18;
+  return static_cast<double>(nu) * nv > mostCells;
+}
+
+int kxCubicCount(const kxCurve& side);  // into which boundToBez3 splits it
+
 // Splits the composite and B-spline sides into cubic Bezier sides; cross-boundary curves, texture coordinates
 // and colours follow them. With copyAll, Bezier sides become copies without their exact circles. Answers -1
 // for a degree above 3, 0 when there is nothing to convert, else 1: only then is out, which may be null,

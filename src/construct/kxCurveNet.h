@@ -11,5 +11,5 @@ class kxSurface;
 using kxSidePair = std::array<kxSideChain, 2>;
 
 // The two of each pair have the same knots, and every piece has its cross curve. Empty when the net has a
-// cell without four corners along the boundary, or knots too close together.
+// cell without four corners along the boundary, knots too close together, or too many cells.
 kxSurface makeGregGrid(const kxSidePair& alongU, const kxSidePair& alongV);

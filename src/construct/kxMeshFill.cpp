@@ -27,6 +27,11 @@ bool IsStraight(const kxCurve& side) { return side.IsLine(nullptr, nullptr, 0.0,
 
 // Four exact circles and lines.
 
+bool IsCircle(const kxCurve& side) {  // shown or hidden
+  const kxCvData* const data = side.CvData();
+  return data && (data->TstCrc() || data->TstWork(kxCvData::crctmp));
+}
+
 // Shows the exact circles of four sides that kxSfNoCirc has hidden, for as long as it lives.
 class ShownCircles {
  public:
@@ -112,7 +117,15 @@ kxSurface makeRuledSurface(const kxSideChain& from, const kxSideChain& to) {
   return kxSurface().Compo(kxDoubleAry(from.knots.data(), n, 0), kxOneSpan(), points, du, dv, twists, 0.0);
 }
 
-// The four sides of a boundary, counted round it. Opposite ones run the same way and have the same knots.
+// For each cubic that boundToBez3 makes of a bound, the side that it comes from.
+kxList<const kxCurve*> SourcesOfCubics(const kxBound& given) {
+  kxList<const kxCurve*> sources;
+  for (int i = 0; i < given.Size(); ++i) sources.insert(sources.end(), kxCubicCount(given[i]), &given[i]);
+  return sources;
+}
+
+// The four sides of a boundary of cubics, counted round it. Opposite ones run the same way and have the same
+// knots.
 class MatchedSides {
  public:
   MatchedSides(const kxBound& bound, const kxList<int>& corners)
@@ -139,6 +152,18 @@ class MatchedSides {
     return makeRevolSurface(Curve(first), Curve(first + 1), Curve(first + 2), Curve((first + 3) % 4));
   }
 
+  // Between exact circles, however these are cut into cubics: a file doesn't keep that. given is the boundary
+  // that the cubics were made of.
+  kxSurface BetweenCircles(int first, const kxBound& given) {
+    const kxList<const kxCurve*> sources = SourcesOfCubics(given);
+    const kxCurve bottom = Circle(first, sources), top = Circle(first + 2, sources);
+    if (!bottom.CvData() || !top.CvData()) return kxSurface();
+    const kxBound four(4, kxExtNone);
+    four[0] = bottom, four[1] = Curve(first + 1), four[2] = top, four[3] = Curve((first + 3) % 4);
+    const ShownCircles circles(four);
+    return makeRevolSurface(four[0], four[1], four[2], four[3]);
+  }
+
   kxSurface Grid() {
     for (int k = 0; k < 4; ++k) adjSideBez3(Side(k));
     return makeGregGrid(alongU_, alongV_);
@@ -153,13 +178,25 @@ class MatchedSides {
     return curves_[k];
   }
 
+  // The side as one exact circle; empty unless it was given as one, or as several parts of one.
+  kxCurve Circle(int k, const kxList<const kxCurve*>& sources) const {
+    const kxSideRun& run = runs_[k];
+    const auto source = [&](int piece) { return sources[run.Side(piece, bound_)]; };
+    for (int piece = 0; piece < run.count; ++piece) {
+      if (!IsCircle(*source(piece))) return kxCurve();
+    }
+    if (source(0) == source(run.count - 1)) return *source(0);
+    kxCurve joined = sideCompoCv(kxSideChain(bound_, run, kxTrue));
+    return joined.SetCano(kxCurEps().Tol1()) ? joined : kxCurve();
+  }
+
   const kxBound& bound_;
   const kxList<kxSideRun> runs_;
   kxSidePair alongU_, alongV_;
   kxCurve curves_[4];  // made on demand
 };
 
-kxSurface FillMany(const kxBound& bound, kxBool force) {
+kxSurface FillMany(const kxBound& bound, const kxBound& given, kxBool force) {
   kxList<int> corners = findBndCorner(bound);
   if (corners.size() != 4 && force) corners = forceBndCorner(bound);
   if (corners.size() != 4) return kxSurface();
@@ -168,14 +205,15 @@ kxSurface FillMany(const kxBound& bound, kxBool force) {
 
   kxSurface surface = EitherWay([&](int first) { return sides.Ruled(first); });
   if (!surface.SfData()) surface = EitherWay([&](int first) { return sides.Revolved(first); });
+  if (!surface.SfData()) surface = EitherWay([&](int first) { return sides.BetweenCircles(first, given); });
   return surface.SfData() ? surface : sides.Grid();
 }
 
 // Whatever goes wrong on the way, out of memory too, there is no surface.
-kxSurface meshNGreg3(const kxBound& cubics, kxBool force) {
+kxSurface meshNGreg3(const kxBound& cubics, const kxBound& given, kxBool force) {
   if (cubics.Size() < 4) return kxSurface();
   try {
-    return cubics.Size() == 4 ? FillFour(cubics) : FillMany(cubics, force);
+    return cubics.Size() == 4 ? FillFour(cubics) : FillMany(cubics, given, force);
   } catch (const NIMError&) {
     return kxSurface();
   }
@@ -191,5 +229,5 @@ kxSurface kxFillBound(const kxBound& bound, kxBool force) {
   // Only the roads for four sides would see exact circles, so only they need copies without.
   kxBound cubics;
   const int converted = boundToBez3(bound, &cubics, bound.Size() <= 4);
-  return converted < 0 ? kxSurface() : meshNGreg3(converted ? cubics : bound, force);
+  return converted < 0 ? kxSurface() : meshNGreg3(converted ? cubics : bound, bound, force);
 }

@@ -63,7 +63,7 @@ kxSurface Swept(const kxCurve& bottom, const kxCurve& top, const kxCurve& left, 
     return kxSurface();
   if (!left.OnPlane(origin, y, farthestSide * tol)) return kxSurface();
   const kxDoubleAry angles = PieceAngles(a->radius < b->radius ? top : bottom, origin, axis);
-  if (!angles.Size()) return kxSurface();
+  if (!angles.Size() || kxIsNetTooLarge(angles.Size(), kxCubicCount(left))) return kxSurface();
 
   const kxCurve profile = left.Planar(origin, y);
   try {

@@ -205,6 +205,58 @@ TEST_F(FillTest, ArcsOfSeveralEdgesGiveARevolvedSurface) {
   EXPECT_LT(Gap(Fill(From(edges, 3)), [&](double u, double v) { return At(surface, 1 - v, u); }), 1e-9);
 }
 
+// A file keeps a circle, but not its cubics.
+TEST_F(FillTest, ExactRimsGiveARevolvedSurfaceHoweverTheyAreCut) {
+  const auto rim = [](const kxVector& start, const std::vector<double>& angles) {
+    kxCurve arc = kxCurve().Circ(start, {}, z, {angles.data(), static_cast<int>(angles.size()), 0}, 0.0, 0.0);
+    EXPECT_TRUE(arc.SetCano(1e-3));
+    return arc;
+  };
+  const kxCurve vase = Bezier({10 * x, 14 * x + 2 * z, 4 * x + 4 * z, 7 * x + 6 * z});
+  const kxCurve far = kxCurve(vase).Rotate({}, z, 2), bottom = rim(vase.StrPnt(), {0.5, 0.5, 0.5, 0.5});
+  const kxCurve top = rim(vase.EndPnt(), {1, 1}).RevDir(), quarter = rim(vase.EndPnt(), {0.5});
+  const auto part = [&](double from, double to) { return far.Divide(from, to, nullptr, nullptr, nullptr); };
+  const struct {
+    const char* name;
+    std::vector<kxCurve> between;  // the bottom and the first profile
+  } cases[] = {
+      {"fewer cubics", {far, top}},
+      {"as many, but others", {far, rim(vase.EndPnt(), {0.3, 0.7, 0.4, 0.6}).RevDir()}},
+      {"a rim of two edges", {far, rim(quarter.EndPnt(), {0.75, 0.75}).RevDir(), quarter.RevDir()}},
+      {"a profile of two edges", {part(0, 0.3), part(0.3, 1), top}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    kxBound bound = BoundOf(c.between);
+    bound.Insert(bottom, 0);
+    bound.Insert(vase.RevDir(), -1);
+    const kxFace* const face = Face(From(bound, 1));
+    const std::string before = Dump(model);
+    const kxSurface direct = Fill(Flipped(bound)), ofFace = *face->FcSf();
+    EXPECT_EQ(Dump(model), before);
+    const Sheet sheet = [&](double u, double v) { return At(vase, v).Rotate(z, 2 * u); };
+    EXPECT_LT(Gap(direct, sheet), 0.01);  // the speed along a cubic is not quite even
+    EXPECT_LT(Gap(ofFace, [&](double u, double v) { return At(direct, 1 - v, u); }), 1e-9);
+  }
+}
+
+TEST_F(FillTest, ANetOfTooManyCellsIsNoSurface) {
+  const auto revolved = [](int pieces) {
+    const kxDoubleAry angles(pieces);
+    std::ranges::fill(angles, 6.0 / pieces);
+    const auto arc = [&](const kxVector& start, const kxVector& centre, const kxVector& axis) {
+      return kxCurve().Circ(start, centre, axis, angles, 0.0, 0.0);
+    };
+    const kxCurve profile = arc(300 * x, 200 * x, -y);
+    return BoundOf({arc(profile.StrPnt(), {}, z), kxCurve(profile).Rotate({}, z, 6),
+                    arc(profile.EndPnt(), {}, z).RevDir(), profile.RevDir()});
+  };
+  EXPECT_EQ(Patches(Fill(revolved(40))), 1600);
+  EXPECT_EQ(Patches(Fill(Rim(Dome, 520, 2))), 1040);
+  EXPECT_EQ(Fill(revolved(513)).SfData(), nullptr);
+  EXPECT_EQ(Fill(Rim(Dome, 513, 512)).SfData(), nullptr);
+}
+
 TEST_F(FillTest, AFarPlaceChangesOnlyTheRounding) {
   const kxVector far(1e6, -2e6, 5e5);
   for (const kxBound& bound : {Rim(Wave, 1, 1), Rim(Wave, 3, 2), Swept(Line(10 * x, 5 * x + 5 * z), 2)}) {
