@@ -55,7 +55,9 @@ kxChain::kxChain(const kxBound& bound, double tol) : tol_(tol) {
     const bool meetsNext = i + 1 == count || end.IsSame(bound[i + 1].StrPnt(), tol);
     if (!meetsNext || !start.IsFinite() || !end.IsFinite()) kxErrInvBound().Throw(__FILE__, __LINE__);
 
-    if (!side.IsDegen(nullptr, tol)) {
+    // IsDegen may measure from the middle, and so pass a side of twice the tolerance.
+    const bool isPoint = start.IsSame(end, tol) && side.IsDegen(nullptr, tol);
+    if (!isPoint) {
       if (IsEmpty()) start_ = start;
       links_.push_back({i, side.CvType() == kxCvIsLine ? nullptr : &side, end});
     } else if (!end.IsSame(IsEmpty() ? start_ : links_.back().end, tol)) {
