@@ -50,6 +50,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
                  const kxArray<kxVector>& middles, double spanTol, double tol);
   kxCurve& Compo(const kxDoubleAry& knots, const kxArray<kxVector>& points, const kxArray<kxVector>& tangents,
                  double spanTol, double tol);
+  // About a unit axis. Without approxTol each angle becomes one cubic, and may be half a turn at most.
   kxCurve& Circ(const kxVector& start, const kxVector& axisPoint, const kxVector& axis,
                 const kxDoubleAry& angles, double approxTol, double tol);
   // Any knots are taken as clamped: a periodic ring comes out open.
@@ -96,6 +97,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   void PassPnt(kxTsType type, int count, kxDoubleAry* params, kxArray<kxVector>* points, double tol) const;
   double Length(double t0, double t1) const;
   kxVector MeanVec(double t0, double t1) const;
+  kxVector AreaVec() const;  // of the curve closed by its chord; exact for a B-spline too, unlike MeanVec
   int Degree() const;
   kxBndStat BndStat() const;
   int CtlNum() const;

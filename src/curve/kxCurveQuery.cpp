@@ -61,6 +61,7 @@ double kxCurve::Length(double t0, double t1) const {
 }
 
 kxVector kxCurve::MeanVec(double t0, double t1) const { return Held(this)->MeanVec(PrmGL(t0), PrmGL(t1)); }
+kxVector kxCurve::AreaVec() const { return (TstDir() ? -1.0 : 1.0) * Held(this)->AreaVec(); }
 int kxCurve::Degree() const { return Held(this)->Degree(); }
 kxBndStat kxCurve::BndStat() const { return Held(this)->BndStat(); }
 int kxCurve::CtlNum() const { return Held(this)->CtlNum(); }

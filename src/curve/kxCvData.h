@@ -57,6 +57,7 @@ class kxCvData : public kxGmData {
 
   virtual double Length(double t0, double t1) const = 0;
   virtual kxVector MeanVec(double t0, double t1) const = 0;  // its share of the area vector of a closed chain
+  virtual kxVector AreaVec() const = 0;                      // of the whole curve, closed by its chord
   virtual int Degree() const = 0;
   virtual kxBox BndBox(double tol) const = 0;
   virtual kxBndStat BndStat() const = 0;

@@ -35,6 +35,7 @@ class kxCvLine final : public kxCvData {
   kxPolyln Polyline(kxTsType type, int count, double tol) const override;
   double Length(double t0, double t1) const override;
   kxVector MeanVec(double t0, double t1) const override;
+  kxVector AreaVec() const override { return {}; }
   int Degree() const override { return 1; }
   kxBox BndBox(double tol) const override;
   kxBndStat BndStat() const override { return kxBndOpen; }

@@ -35,6 +35,14 @@ kxStat Accept(const int (&kinds)[3], int setType, int kind) {
   return setType >= 0 && setType < 3 && (kinds[setType] >> kind & 1) ? kxStatOk : kxStatIncomplete;
 }
 
+// An edge's share of the area vector of a loop. That of an open chain depends on where it lies, so lines
+// close the gaps by which the curve misses its vertices.
+kxVector AreaShare(const kxVector& from, const kxCurve& curve, const kxVector& to) {
+  const kxVector start = curve.StrPnt(), end = curve.EndPnt();
+  return kxCvLine::MeanVec(from, start) + kxCvLine::MeanVec(start, end) + kxCvLine::MeanVec(end, to) +
+         curve.AreaVec();
+}
+
 }  // namespace
 
 void kxShell::Doubt() {
@@ -208,8 +216,7 @@ kxVector kxLoop::LpNorm(double* area, kxVector* chord) const {
         curve->PosDrv(0.5, &middle, nullptr, nullptr);
         length = (b - middle).Length() + (middle - a).Length();
       }
-      const kxVector mean = curve->MeanVec(0, 1);
-      sum += half == edge->LfHf() ? mean : -mean;
+      sum += half == edge->LfHf() ? AreaShare(a, *curve, b) : -AreaShare(b, *curve, a);
     }
     perimeter += length;
     if (length >= maxLength) {

@@ -104,6 +104,11 @@ kxVector meanVecBez3(const kxVector* p, double t0, double t1) {
   return sum / (t0 < t1 ? 20 : -20);
 }
 
+kxVector areaVecBez3(const kxVector* p) {
+  const kxVector a = p[1] - p[0], b = p[2] - p[0], c = p[3] - p[0];
+  return 3.0 / 20 * (a % b + a % c + 2 * (b % c));
+}
+
 bool isDegenBez3(const kxVector* p, double tol) {
   return p[1].IsSame(p[0], tol) && p[2].IsSame(p[0], tol) && p[3].IsSame(p[0], tol);
 }

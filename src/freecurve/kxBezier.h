@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <numbers>
 #include <optional>
 
 #include "foundation/kxVector.h"
@@ -42,11 +43,14 @@ bool joinBez3(double tol, const kxVector* a, const kxVector* b, kxVector* joined
 double lengthBez3(const kxVector* p, double t0, double t1);  // negative when t0 > t1
 // The integrals of y dz, z dx and x dy from t0 to t1; a part of the curve must not be empty.
 kxVector meanVecBez3(const kxVector* p, double t0, double t1);
+kxVector areaVecBez3(const kxVector* p);  // of the cubic closed by its chord
 
 bool isDegenBez3(const kxVector* p, double tol);  // all points lie at the first
 bool isLineBez3(const kxVector* p, double tol);   // a straight line, run at an even speed
 
 // Arcs. The standard cubic of an arc has its ends and its middle on the circle.
+
+inline constexpr double widestArcBez3 = std::numbers::pi + 1e-6;  // that one cubic can follow
 
 // An arc of a circle: it starts at centre + radius · x and turns about the unit normal.
 struct kxArc {

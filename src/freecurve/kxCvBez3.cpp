@@ -45,6 +45,7 @@ void kxCvBez3Base::PassPnt(kxTsType, int count, kxDoubleAry* params, kxArray<kxV
 
 double kxCvBez3Base::Length(double t0, double t1) const { return lengthBez3(ctlPnts_.data(), t0, t1); }
 kxVector kxCvBez3Base::MeanVec(double t0, double t1) const { return meanVecBez3(ctlPnts_.data(), t0, t1); }
+kxVector kxCvBez3Base::AreaVec() const { return areaVecBez3(ctlPnts_.data()); }
 
 kxBool kxCvBez3Base::IsPlanar(kxVector* p, kxVector* normal, double tol) const {
   return FindPlane(ctlPnts_.data(), p, normal, tol);

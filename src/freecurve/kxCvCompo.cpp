@@ -120,6 +120,16 @@ auto kxCvCompo::SumOver(double t0, double t1, Measure measure) const {
 double kxCvCompo::Length(double t0, double t1) const { return SumOver(t0, t1, lengthBez3); }
 kxVector kxCvCompo::MeanVec(double t0, double t1) const { return SumOver(t0, t1, meanVecBez3); }
 
+// Of each segment over its chord, and of the triangles from the start to those chords.
+kxVector kxCvCompo::AreaVec() const {
+  kxVector sum;
+  for (int i = 0; i < SegNum(); ++i) {
+    const kxVector* const p = Seg(i);
+    sum += areaVecBez3(p) + 0.5 * ((p[0] - points_[0]) % (p[3] - p[0]));
+  }
+  return sum;
+}
+
 // Knots and segments.
 
 double kxCvCompo::EndSpan(kxPrmType end) const {

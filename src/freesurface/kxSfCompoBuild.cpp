@@ -13,7 +13,6 @@ using Vectors = std::span<const kxVector>;
 
 constexpr double pi = std::numbers::pi;
 constexpr double maxTurn = 200 * pi;  // of a revolution
-constexpr double maxArc = pi + 1e-6;  // that one column of patches can follow
 
 // A grid of nodes and the edges between them, all listed with u running fastest. In a direction d, node i of
 // line k is the i-th along d and the k-th across, and edge i leads from it to the next.
@@ -446,7 +445,8 @@ kxList<double> ArcsOf(const kxDoubleAry& angles, double radius, double tol) {
     const int count = arcCountBez3(radius, total, tol);
     arcs.assign(count, total / count);
   }
-  kxAssert(!arcs.empty() && std::ranges::all_of(arcs, [](double arc) { return arc >= 0 && arc <= maxArc; }));
+  kxAssert(!arcs.empty() &&
+           std::ranges::all_of(arcs, [](double arc) { return arc >= 0 && arc <= widestArcBez3; }));
   return arcs;
 }
 

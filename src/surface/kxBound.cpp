@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "curve/kxCvLine.h"
 #include "foundation/kxEps.h"
 
 namespace {
@@ -12,6 +13,14 @@ int CurvePos(int i) { return i >= 0 ? 2 * i : 2 * i + 1; }
 double FirstTol(const kxBound& bound) {
   if (!bound.Size()) kxErrInvSurface().Throw(__FILE__, __LINE__);
   return bound[0].CvTol();
+}
+
+// A side's share of the area vector. That of an open chain depends on where it lies, so a line closes a gap
+// to the next side that is no more than a closed bound may have: both may miss their vertex by Eps1.
+kxVector AreaShare(const kxCurve& side, const kxVector& next) {
+  const kxVector end = side.EndPnt(), share = kxCvLine::MeanVec(side.StrPnt(), end) + side.AreaVec();
+  const double widestGap = std::max(2 * kxCurEps().Eps1(), kxCurEps().EpsMdl());
+  return end.IsSame(next, widestGap) ? share + kxCvLine::MeanVec(end, next) : share;
 }
 
 }  // namespace
@@ -138,7 +147,7 @@ kxVector kxBound::Normal(double* areaOut, kxVector* chordOut) const {
       longest = length;
       chord = end - start;
     }
-    area += side.MeanVec(0, 1);
+    area += AreaShare(side, Curve((i + 1) % Size()).StrPnt());
     start = end;
   }
   if (chordOut) *chordOut = chord;

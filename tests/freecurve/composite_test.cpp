@@ -80,6 +80,11 @@ TEST_F(Composite, RefusesBadInput) {
   for (const double angle : {notANumber, 1e300, 1e10})
     EXPECT_EQ(Raised([&] { Arc(1, {angle}, 0.1); }), "Assert");
   EXPECT_EQ(Raised([] { Arc(1, {}); }), "Assert");
+  for (const double angle : {3.2, -3.2, 2 * pi})  // for one cubic
+    EXPECT_EQ(Raised([&] { Arc(1, {1, angle}, 0); }), "Assert");
+  EXPECT_EQ(Raised([] { Arc(1, {pi, pi}, 0); }), "");
+  for (const double length : {0.0, 0.999, 2.0})
+    EXPECT_EQ(Raised([&] { kxCurve().Circ(xAxis, origin, length * zAxis, Numbers({1}), 0.1, 0); }), "Assert");
   EXPECT_EQ(
       kxCvCompo({0, 0.5, 1}, {origin, xAxis, xAxis, 2 * xAxis, yAxis, yAxis, yAxis}, kxSpModel).IsValid(),
       kxStatInvalid);

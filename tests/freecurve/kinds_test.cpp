@@ -47,6 +47,15 @@ TEST_F(FreeCurve, DerivativesAreThoseOfThePoints) {
   });
 }
 
+TEST_F(FreeCurve, TheAreaOverTheChordIsExactAnywhere) {
+  ForEachShape([](const kxCurve& curve) {
+    const kxCurve chord = kxCurve().Line(curve.StrPnt(), curve.EndPnt(), 0.0);
+    const kxVector area = Measure(curve, 0, 1).second - Measure(chord, 0, 1).second;
+    EXPECT_TRUE(Near(curve.AreaVec(), area, 1e-6) && Near(curve.RevDir().AreaVec(), -area, 1e-6));
+    EXPECT_TRUE(Near(curve.Copy().Move(1e6 * axis).AreaVec(), area, 1e-6));
+  });
+}
+
 TEST_F(FreeCurve, LengthsAndAreasAddUp) {
   ForEachShape([](const kxCurve& curve) {
     const bool isSpline = curve.CvType() == kxCvIsNurbs;

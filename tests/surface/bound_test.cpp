@@ -99,6 +99,11 @@ TEST(Bound, HasTheNormalOfItsArea) {
   bound.Reverse();
   EXPECT_TRUE(bound.Normal().IsSame(kxVector(0, 0, -1), 1e-12));
 
+  bound = Polygon({{1, 0, 0}, {2, 0, 0}, {2, 1, 0}, {1, 1, 0}});
+  bound.Remove(3);  // a wide gap stays open
+  bound.Normal(&area);
+  EXPECT_DOUBLE_EQ(area, 2);
+
   const kxBound flat = Polygon({{0, 0, 0}, {1, 0, 0}, {3, 0, 0}, {2, 0, 0}});
   EXPECT_TRUE(flat.Normal(&area).IsZero(0));
   EXPECT_EQ(area, 0);
