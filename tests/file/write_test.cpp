@@ -73,6 +73,16 @@ kxSurface Saddle() {
   return Composite([](Jet u, Jet v) { return 5 * u * u * u * v * v + 2 * u * u; });
 }
 
+// Only with one span along its straight lines is a composite written as a profile and a direction.
+kxSurface Extruded() {
+  const double knots[] = {0, 0.4, 1}, ends[] = {0, 1};
+  const kxVector up(1, 2, 7), nodes[] = {{}, {4, 3, 0}, {10, 1, 1}},
+                              along[] = {{9, 9, 0}, {10, 2, 1}, {8, -6, 0}};
+  kxArray<kxVector> points(6), du(6), dv(6);
+  for (int k = 0; k < 6; ++k) points[k] = nodes[k % 3] + k / 3 * up, du[k] = along[k % 3], dv[k] = up;
+  return kxSurface().Compo({knots, 3, 0}, {ends, 2, 0}, points, du, dv, kxArray<kxVector>(), 0);
+}
+
 // A part of a surface of revolution about the z axis, with its exact form.
 kxSurface Turned(const Profile& profile, kxRvlType kind, double side = 1) {
   constexpr double angle = 2;
@@ -186,6 +196,8 @@ const struct Shape {
      [] { return Sheet(Composite([](Jet u, Jet v) { return 5 * u * u * v * v; }, false)); }},
     {"extrusion", [] { return Sheet(Composite([](Jet u, Jet) { return 5 * u * u * u; })); }},
     {"extrusion in u", [] { return Sheet(Composite([](Jet, Jet v) { return 5 * v * v * v; })); }},
+    {"extrusion of one span", [] { return Sheet(Extruded()); }},
+    {"extrusion of one span in u", [] { return Sheet(Extruded().Reverse()); }},
     {"falling cylinder",
      [] {
        return Sheet(Turned(Profile::Line({4, 0, 7}, {4, 0, 2}), kxRvlCylinder));
@@ -357,6 +369,9 @@ void ExpectNear(const kxSurface& written, const kxSurface& read) {
     EXPECT_TRUE(dist <= slack && normal * readNormal > 0.999)
         << "face " << written.SfFc()->ElID() << ": " << dist << ' ' << normal * readNormal;
   }
+  if (written.TstAuto() || written.IsCano(nullptr, nullptr, 1)) return;
+  const kxVector corner = At(written, 0.99, 0.99);  // it reaches as far
+  EXPECT_TRUE(read.ProjPnt(corner, nullptr, nullptr, nullptr, nullptr, kxTrue, slack));
 }
 
 class Writing : public WorldTest {

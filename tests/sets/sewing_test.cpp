@@ -95,6 +95,21 @@ TEST_F(Sewing, KeepsEveryCurveAtItsVertices) {
   }
 }
 
+TEST_F(Sewing, TakesEveryCurveThatIsLongerThanTheTolerance) {
+  constexpr double tol = 0.01;
+  const auto spline = [](const kxVector& a, const kxVector& b) {
+    return CompositeCurve(2, [&](double t) { return a + t * (b - a); });
+  };
+  for (const double height : {1.1 * tol, 1.9 * tol, 2.5 * tol}) {
+    Sheets foil = Box();
+    for (kxVector& point : foil.points) point.Z_() *= height;
+    StartAnew();
+    Step([&] { Sew(foil.Bounds(spline), foil.FaceOf(), tol); });
+    EXPECT_EQ(Count(), (Counts{1, 6, 12, 8})) << height;
+    EXPECT_EQ(Stat(), kxSsClosed) << height;
+  }
+}
+
 TEST_F(Sewing, ClosesATorusOfTwoFaces) {
   const kxCurve inner = BowOrCircle(x, x), outer = BowOrCircle(3 * x, 3 * x);
   const kxCurve top = Bow(x, 3 * x, z, z), bottom = Bow(3 * x, x, -z, -z);
@@ -263,6 +278,48 @@ TEST_F(Faces, GetTheirHolesAndSurfaces) {
 
   Step([&] { EXPECT_EQ(Generate(ArrayOf({dot, hole}), {-1, 0}).Size() + made.Size(), 0); });
   EXPECT_EQ(Count()[0], 3);
+}
+
+TEST_F(Faces, TellWhichLoopsRunWithTheLargest) {
+  const kxBound island = Triangle(x + y, 2 * x + y, x + 2 * y),
+                slit = Triangle(x + y, 2 * x + y, 1.5 * x + y);
+  const struct {
+    kxBound first, second;
+    kxDirStat ofFirst, ofSecond;
+  } cases[] = {{outer, hole, kxDirOuter, kxDirHole},
+               {hole, outer, kxDirHole, kxDirOuter},
+               {outer, island, kxDirOuter, kxDirOuter},
+               {outer, slit, kxDirOuter, kxDirNone}};
+  for (const auto& c : cases) {
+    Step([&] {
+      Generate(ArrayOf({c.first, c.second}), {-1, 0});
+      const kxLoop* const loop = made[0]->SfFc()->OutLp();
+      EXPECT_EQ(loop->LpDir(), c.ofFirst) << &c - cases;
+      EXPECT_EQ(loop->RingLp()->LpDir(), c.ofSecond) << &c - cases;
+      EXPECT_EQ(loop->LpHf()->MateHf()->HfLp()->LpDir(), kxDirNone);  // of the face without surface
+    });
+  }
+}
+
+TEST_F(Faces, TellTheirSmoothJointsWhicheverWayTheEdgesRun) {
+  // Smooth only where the line runs into the bow.
+  const kxBound bound = BoundOf({Straight(o, x), Bow(x, 4 * x + 3 * y, -y), Straight(4 * x + 3 * y, o)});
+  for (int turned = 0; turned < 8; ++turned) {
+    Step([&] {
+      Generate(ArrayOf({bound}), {-1});
+      const kxArray<kxHalf*> halves = kxRing::All(made[0]->SfFc()->OutLp()->LpHf());
+      for (int i = 0; i < 3; ++i) {
+        if (turned >> i & 1) kx_World->Euler()->XchgHf(halves[i]->HfEd());
+      }
+      for (const kxHalf* half : halves) {
+        const kxHalf* const next = half->NextHf();
+        const kxCntStat stat = Near(next->HfVx()->VxPt()->PosPrm(), x) ? kxCntPosition : kxCntNone;
+        EXPECT_EQ(half->CntStat(next, kxCntPosition), stat) << turned;
+        EXPECT_EQ(next->MateHf()->CntStat(half->MateHf(), kxCntPosition), stat) << turned;
+        EXPECT_EQ(Raised([&] { next->CntStat(half, kxCntPosition); }), "Assert");
+      }
+    });
+  }
 }
 
 TEST_F(Faces, RefuseBeforeTheyBuild) {

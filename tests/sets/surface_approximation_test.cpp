@@ -182,6 +182,21 @@ TEST_F(SurfaceApproximation, IsNoCoarserThanItsFaceIsWide) {
   EXPECT_LE(Gap(ribbon, Simpler(ribbon, Rectangle(), {.tol = 1})), 0.011);
 }
 
+// Within its own width the cone stays a cone, in whose parameters a slanted loop over the seam crosses
+// itself. Within the whole tolerance it is flat. A cone without its tip gets no second try.
+TEST_F(SurfaceApproximation, GetsItsWholeToleranceBesideAPoleWhenItsWidthGivesNothing) {
+  for (const double tip : {0.0, 0.2}) {
+    const Formula cone =
+        Turned(2 * pi, [=](double v) { return kxVector(std::lerp(0.5, tip, v), 0, 0.1 * v); });
+    const kxCurve loop = CompositeCurve(16, [&](double t) {
+      return cone(0.1 * std::cos(2 * pi * t + 1), 0.4 + 0.2 * std::sin(2 * pi * t + 2));
+    });
+    const kxSurface given = CompositeSurface(16, 2, cone);
+    const kxSurface simpler = Simpler(given, ArrayOf({BoundOf({loop})}), {.tol = 2, .divide = true});
+    EXPECT_EQ(Pieces(simpler), tip == 0 ? 1 : Pieces(given)) << tip;
+  }
+}
+
 TEST_F(SurfaceApproximation, CutsAwayThePatchesThatTheFaceLeavesOut) {
   const kxSurface given = CompositeSurface(4, 4, Ripples);
   const auto grid = [&](const kxArray<kxBound>& bounds, const kxSurface& surface) {

@@ -383,10 +383,15 @@ TEST_F(FaceSurfaceTest, OrientationAgainstABoundary) {
   const kxSurface plane = kxSurface().Plane(kxVector(), z);
   // Closed in u, so that its border encloses nothing.
   const kxSurface tube = test::Revolved(test::LineProfile(1, 0, 1, 2), 2 * std::numbers::pi);
+  // Open, but so far round that its ends face away from its middle.
+  const kxSurface gutter = test::Revolved(test::LineProfile(1, 0, 1, 2), 5);
+  const kxSurface hill = Hill();
   const struct {
     const kxSurface& surface;
     std::vector<kxVector> corners;  // counter-clockwise, seen from the side of the normal
   } cases[] = {{plane, {{}, x, x + y, y}},
+               {hill, {{}, 4 * x, 4 * y}},
+               {gutter, {{1, 0, 0.5}, {0.8, 0.6, 0.5}, {0.8, 0.6, 1.5}, {1, 0, 1.5}}},
                {tube, {{-0.8, 0.6, 0.5}, {-0.8, -0.6, 0.5}, {-0.8, -0.6, 1.5}, {-0.8, 0.6, 1.5}}}};
   for (const auto& c : cases) {
     const kxArray<kxBound> with = boundary(c.corners),
@@ -397,4 +402,5 @@ TEST_F(FaceSurfaceTest, OrientationAgainstABoundary) {
   EXPECT_EQ(Raised([&] { plane.IsRev(kxArray<kxBound>()); }), "Assert");
   Library::fails = true;
   EXPECT_FALSE(tube.IsRev(boundary({x, y, z})));
+  EXPECT_TRUE(hill.IsRev(boundary({{}, 4 * y, 4 * x})));  // its border tells
 }

@@ -32,6 +32,15 @@ kxSurface Wave(double start = 0) {
              })
       .Surface();
 }
+// Four patches of an endless surface, from x = start on. None continues as the next one does.
+kxSurface Ripple(double start) {
+  return test::NodeData(test::EvenKnots(4), {0, 1},
+                        [=](double u, double v) -> std::array<kxVector, 4> {
+                          const double a = start + 4 * u;
+                          return {{{a, 4 * v, std::sin(a) / 4}, {4, 0, std::cos(a)}, {0, 4, 0}, {}}};
+                        })
+      .Surface();
+}
 
 class SurfaceTest : public WorldTest {};
 
@@ -229,7 +238,10 @@ TEST_F(SurfaceTest, Comparison) {
       {wave, wave.Copy().Reverse(), kxTrue, true},
       {wave, half, kxTrue, true},
       {wave, wave.Copy().Move(0.1 * z), kxTrue, false},
-      {square, flat(x, z), kxTrue, false},  // with a common side
+      {Ripple(0), Ripple(2), kxTrue, true},  // they overlap in part
+      {Ripple(0), Ripple(2).Move(1e-4 * z), kxTrue, false},
+      {Ripple(0), Ripple(4), kxTrue, false},  // one goes on where the other ends
+      {square, flat(x, z), kxTrue, false},    // with a common side
       {square, flat(x, std::sqrt(0.5) * (y + z)), kxTrue, false},
       {square, flat(x - y, z), kxTrue, false},  // with a common corner
       {empty, empty.RevNorm(), kxTrue, true},
