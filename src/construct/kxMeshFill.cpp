@@ -118,8 +118,10 @@ kxSurface makeRuledSurface(const kxSideChain& from, const kxSideChain& to) {
 }
 
 // For each cubic that boundToBez3 makes of a bound, the side that it comes from.
-kxList<const kxCurve*> SourcesOfCubics(const kxBound& given) {
-  kxList<const kxCurve*> sources;
+using Sources = kxList<const kxCurve*>;
+
+Sources SourcesOfCubics(const kxBound& given) {
+  Sources sources;
   for (int i = 0; i < given.Size(); ++i) sources.insert(sources.end(), kxCubicCount(given[i]), &given[i]);
   return sources;
 }
@@ -152,10 +154,9 @@ class MatchedSides {
     return makeRevolSurface(Curve(first), Curve(first + 1), Curve(first + 2), Curve((first + 3) % 4));
   }
 
-  // Between exact circles, however these are cut into cubics: a file doesn't keep that. given is the boundary
-  // that the cubics were made of.
-  kxSurface BetweenCircles(int first, const kxBound& given) {
-    const kxList<const kxCurve*> sources = SourcesOfCubics(given);
+  // Between two arcs of which any part is exact, however they are cut into cubics: a file doesn't keep that.
+  kxSurface BetweenCircles(int first, const Sources& sources) {
+    if (!HasCircle(first, sources) && !HasCircle(first + 2, sources)) return kxSurface();
     const kxCurve bottom = Circle(first, sources), top = Circle(first + 2, sources);
     if (!bottom.CvData() || !top.CvData()) return kxSurface();
     const kxBound four(4, kxExtNone);
@@ -178,14 +179,18 @@ class MatchedSides {
     return curves_[k];
   }
 
-  // The side as one exact circle; empty unless it was given as one, or as several parts of one.
-  kxCurve Circle(int k, const kxList<const kxCurve*>& sources) const {
-    const kxSideRun& run = runs_[k];
-    const auto source = [&](int piece) { return sources[run.Side(piece, bound_)]; };
-    for (int piece = 0; piece < run.count; ++piece) {
-      if (!IsCircle(*source(piece))) return kxCurve();
+  bool HasCircle(int k, const Sources& sources) const {
+    for (int piece = 0; piece < runs_[k].count; ++piece) {
+      if (IsCircle(*sources[runs_[k].Side(piece, bound_)])) return true;
     }
-    if (source(0) == source(run.count - 1)) return *source(0);
+    return false;
+  }
+
+  // The side as one exact circle; empty when it is no arc.
+  kxCurve Circle(int k, const Sources& sources) const {
+    const kxSideRun& run = runs_[k];
+    const kxCurve* const source = sources[run.first];
+    if (IsCircle(*source) && source == sources[run.Side(run.count - 1, bound_)]) return *source;
     kxCurve joined = sideCompoCv(kxSideChain(bound_, run, kxTrue));
     return joined.SetCano(kxCurEps().Tol1()) ? joined : kxCurve();
   }
@@ -196,16 +201,17 @@ class MatchedSides {
   kxCurve curves_[4];  // made on demand
 };
 
-kxSurface FillMany(const kxBound& bound, const kxBound& given, kxBool force) {
+kxSurface FillMany(const kxBound& bound, const Sources& sources, kxBool force) {
   kxList<int> corners = findBndCorner(bound);
   if (corners.size() != 4 && force) corners = forceBndCorner(bound);
   if (corners.size() != 4) return kxSurface();
   MatchedSides sides(bound, corners);
-  if (!sides.Match(force)) return kxSurface();
+  const auto betweenCircles = [&](int first) { return sides.BetweenCircles(first, sources); };
+  if (!sides.Match(force)) return EitherWay(betweenCircles);
 
   kxSurface surface = EitherWay([&](int first) { return sides.Ruled(first); });
   if (!surface.SfData()) surface = EitherWay([&](int first) { return sides.Revolved(first); });
-  if (!surface.SfData()) surface = EitherWay([&](int first) { return sides.BetweenCircles(first, given); });
+  if (!surface.SfData()) surface = EitherWay(betweenCircles);
   return surface.SfData() ? surface : sides.Grid();
 }
 
@@ -213,7 +219,7 @@ kxSurface FillMany(const kxBound& bound, const kxBound& given, kxBool force) {
 kxSurface meshNGreg3(const kxBound& cubics, const kxBound& given, kxBool force) {
   if (cubics.Size() < 4) return kxSurface();
   try {
-    return cubics.Size() == 4 ? FillFour(cubics) : FillMany(cubics, given, force);
+    return cubics.Size() == 4 ? FillFour(cubics) : FillMany(cubics, SourcesOfCubics(given), force);
   } catch (const NIMError&) {
     return kxSurface();
   }
