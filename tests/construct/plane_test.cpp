@@ -85,6 +85,17 @@ TEST_F(FlatTest, TheNormalIsThatOfTheEnclosedAreaAnywhere) {
   }
 }
 
+TEST_F(FlatTest, ASplineOfTheHighestDegreeKeepsItsPlane) {
+  constexpr int degree = 64;
+  std::vector<double> knots(degree + 1, 0.0);
+  knots.resize(2 * (degree + 1), 1.0);
+  test::Points zigzag;
+  for (int i = 0; i <= degree; ++i) zigzag.push_back(Placed(-i * x + (i ? 20 + 9 * std::sin(i * i) : 0) * y));
+  const kxCurve spline = kxCurve().Nurbs(degree, degree + 1, knots.data(), zigzag.data(), 0.0, 0.0);
+  const kxBound bound = BoundOf({spline, Line(spline.EndPnt(), spline.StrPnt())});
+  EXPECT_TRUE(Near(bound.Normal(), Turned(z), 1e-7));
+}
+
 TEST_F(FlatTest, ALoopWithoutAreaStillGetsAPlane) {
   const kxSurface unit = Face(Polygon({z, z, z}))->IntplSf(kxTrue, kxFalse, kxFalse);
   EXPECT_TRUE(Near(At(unit, 0, 0), {-0.5, -0.5, 1}) && Near(At(unit, 1, 1), {0.5, 0.5, 1}));
