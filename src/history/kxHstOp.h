@@ -29,7 +29,7 @@ class kxHstOp {
   virtual void LcUndo(kxModel* model) = 0;
   virtual void LcRedo(kxModel* model) = 0;
   // LcRetry takes back all that was done since LcMark gave that mark, in any open operation, which then goes
-  // on; LcUnmark keeps it. Both use the mark up.
+  // on; LcUnmark keeps it. Both use the mark up; LcRetry of one that is gone takes back the whole operation.
   virtual int LcMark() = 0;
   virtual void LcUnmark(int mark) = 0;
   virtual void LcRetry(int mark) = 0;
