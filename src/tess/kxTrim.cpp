@@ -3,11 +3,10 @@
 
 #include <limits>
 
-#include "foundation/kxEps.h"
 #include "tess/kxTrimMesh.h"
-#include "tess/kxTrimOverlap.h"
 #include "tess/kxTrimRing.h"
 #include "tess/kxTrimSeam.h"
+#include "tess/kxTrimVerdict.h"
 
 namespace kxTrim {
 namespace {
@@ -24,6 +23,7 @@ class Job {
   Job(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTriType triType, bool withNormals)
       : bounds_(bounds),
         surface_(WorkingSurface(surface)),
+        closure_(surface_),
         isReversed_(surface.TstNorm()),
         triType_(triType),
         normals_(!withNormals                  ? Normals::None
@@ -32,7 +32,7 @@ class Job {
 
   bool IsFlat() const { return surface_.SfType() == kxSfIsPlane; }
 
-  // None when the outlines enclose no face.
+  // None when the verdict refuses it.
   std::optional<kxPolygon> polyTrimMain(const Sampling& sampling) {
     kxAssert(!KeepsPolygons() || (sampling.type != kxTsSized && sampling.type != kxTsCounted));
 
@@ -42,11 +42,16 @@ class Job {
     const bool mayStrip = (triType_ & (kxTriFan | kxTriStrip)) && SparesInnerBox(outlines, grid);
 
     // Seams and poles.
-    const Seams seams = RepairSeams(outlines, surface_, isReversed_);
+    RepairSeams(outlines, closure_, isReversed_);
+    DividePoleSides(outlines, closure_, grid, sampling.tol, budget_);
+
+    // The verdict on the outlines.
+    Verdict verdict(outlines, closure_, isReversed_, budget_);
+    if (verdict.IsRefused()) return {};
     if (!IsPolygon(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
-    const int sense = SenseOf(outlines[0], kxCurEps().Eps1());
 
     // The flat shell.
+    const int sense = SenseOf(outlines[0], kxCurEps().Eps1());
     const bool suitsFan = SuitsFan(outlines, sense);
     if (suitsFan) grid = MiddleGrid(surface_);
     Shell shell(outlines, sense < 0, grid.InnerPoints(), budget_);
@@ -55,19 +60,18 @@ class Job {
 
     // Inner cells and outer ring.
     genInnerTriangle(shell, outlines, grid, DiagonalFor(sampling), budget_);
-    const bool overlaps = Overlaps(outlines, shell.Eps(), budget_);
-    overlaps ? shell.LimitToTangle() : shell.LimitSearches();
-    const Cover cover = genOuterTriangle(shell, TasteFor(sampling, plan), KeepsPolygons());
-    if (cover == Cover::None) return {};
-    const bool isFolded = cover == Cover::Folded || overlaps;
-    // A loop that does cross a seam folds, or encloses nothing, or the rest of the surface inside out.
-    if (seams == Seams::Crossed && (isFolded || sense != (isReversed_ ? -1 : 1))) return {};
+    verdict.LimitSearches(shell);
+    const Cover cover = genOuterTriangle(shell, grid, TasteFor(sampling, plan), KeepsPolygons());
 
-    // Triangles.
+    // The verdict on the triangles.
+    verdict.Add(cover, shell, grid, sampling.tol);
+    if (verdict.IsRefused()) return {};
+
+    // The mesh.
     kxPolygon mesh = MeshPoints(shell, grid, surface_, normals_);
-    AddIndices(mesh, triType_, shell, grid, isFolded ? StripPlan() : plan);
+    AddIndices(mesh, triType_, shell, grid, verdict.IsMarked() ? StripPlan() : plan);
     if (KeepsPolygons()) mesh.ClrCvx();
-    if (isFolded) mesh.SetErr();
+    if (verdict.IsMarked()) mesh.SetErr();
     return mesh;
   }
 
@@ -103,6 +107,7 @@ class Job {
 
   const kxArray<kxBound>& bounds_;
   const kxSurface surface_;
+  const Closure closure_;
   const bool isReversed_;
   const kxTriType triType_;
   const Normals normals_;
@@ -146,7 +151,7 @@ kxArray<kxBound> ProjBnd(const kxArray<kxBound>& bounds, const kxSurface& surfac
   Budget budget;
   Outlines outlines = projBnd3ToBnd2(bounds, working, sampling, budget);
   if (outlines[0].empty()) return {};
-  RepairSeams(outlines, working, surface.TstNorm());
+  RepairSeams(outlines, Closure(working), surface.TstNorm());
 
   kxArray<kxBound> projected(bounds.Size());
   for (int i = 0; i < bounds.Size(); ++i)

@@ -5,10 +5,12 @@
 //   kxTrimSurface   the surface is sampled on a grid of u and v lines
 //   kxTrimProj      the boundary is sampled and projected (kxTrimFoot) into outlines (kxTrimLoop)
 //   kxTrimSeam      their corners on seams and poles are put where they belong
+//   kxTrimVerdict   outlines that leap across the square are refused, doubtful ones are marked
 //   kxTrimShell     the outlines become a flat shell of one face
 //   kxTrimGrid      the cells of the grid that lie inside it become triangles
 //   kxTrimRing      and so does the ring that is left, by the best edges (kxTrimNear) that fit (kxTrimEdge)
-//   kxTrimOverlap   outlines that lie on top of themselves are found out
+//                   among what lies near (kxTrimIndex)
+//   kxTrimVerdict   triangles that fold or face backwards are marked
 //   kxTrimMesh      the triangles are written out, one by one or as a fan or strip (kxTrimStrip)
 //
 // Each face samples the curves of its edges itself. With the same settings neighbours get the same points, so
@@ -22,10 +24,10 @@ namespace kxTrim {
 
 // The first bound is the outer one, and the triangles run as it does; the others are holes.
 //
-// The mesh has the flag Err when the sampled boundary touches or crosses itself so that triangles may
-// overlap, or when it had to be sampled more finely than asked. A face that has no mesh raises
-// kxErrInvSurface: a hole lies across or outside its boundary, a loop crosses a seam, or the face is too
-// large or too tangled for its budget.
+// The mesh has the flag Err when it may be wrong (kxTrimVerdict.h lists the ways), or when it had to be
+// sampled more finely than asked. A face that has no mesh raises kxErrInvSurface: a hole lies across or
+// outside its boundary, a loop crosses a seam or goes round without one, or the face is too large or too
+// tangled for its budget.
 kxPolygon Polygon(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTriType triType,
                   bool withNormals, Sampling sampling);
 

@@ -1,7 +1,5 @@
 // Bridges: the edges that join the inner loops of a face to its outer loop.
-#include <limits>
 #include <tuple>
-#include <utility>
 
 #include "tess/kxTrimRing.h"
 
@@ -17,7 +15,7 @@ struct WayOut {
 };
 
 WayOut calcDistOutLp(Loop* loop, const Box& box) {
-  WayOut best{loop, loop->first, {}, std::numeric_limits<double>::infinity()};
+  WayOut best{loop, loop->first, {}, unlimited};
   for (Half* half : Round(loop->first)) {
     const Uv p = half->vertex->uv;
     for (const WayOut& way :
@@ -32,70 +30,69 @@ WayOut calcDistOutLp(Loop* loop, const Box& box) {
 // The bridges of one face.
 class Bridges {
  public:
-  Bridges(Shell& shell, const Taste& taste, Face* face) : shell_(shell), taste_(taste), face_(face) {
-    loops_.push_back(face->outer);
+  Bridges(Shell& shell, Index& index, const Taste& taste, Face* face)
+      : shell_(shell), index_(index), taste_(taste), face_(face) {
     for (Loop* loop : Round(face->top)) {
-      if (loop != face->outer) loops_.push_back(loop);
+      if (loop != face->outer) holes_.push_back(loop);
     }
   }
 
+  // A hole that no vertex of the face can reach ends the search.
   bool Build() {
     if (taste_.outsideIn) JoinOutsideIn();
-    JoinToAny(Reach::Cell);
-    JoinToAny(Reach::Face);
-    return !face_->HasHoles();
+    kxList<Loop*> remote;
+    for (Loop* hole : holes_) {
+      if (!JoinToAny(hole, Reach::Cell)) remote.push_back(hole);
+    }
+    return std::ranges::all_of(remote, [this](Loop* hole) { return JoinToAny(hole, Reach::Face); });
   }
 
  private:
   // Among many holes, each is joined to the outer loop, which so grows inwards.
   void JoinOutsideIn() {
     const kxList<WayOut> ways = NearestFirst();
-    for (std::size_t k = 0; k < ways.size(); ++k) {
-      const bool isJoined = Join(ways[k].from, std::span(loops_).first(1), Reach::Cell, ways[k].direction);
-      loops_[k + 1] = isJoined ? nullptr : ways[k].loop;
+    holes_.clear();
+    for (const WayOut& way : ways) {
+      if (!Join(way.from, {face_}, Reach::Cell, way.direction)) holes_.push_back(way.loop);
     }
   }
 
   kxList<WayOut> NearestFirst() const {
     const Box box = getLoopBndBox(face_->outer);
     kxList<WayOut> ways;
-    for (Loop* loop : std::span(loops_).subspan(1)) ways.push_back(calcDistOutLp(loop, box));
+    for (Loop* hole : holes_) ways.push_back(calcDistOutLp(hole, box));
     std::ranges::sort(ways, {}, [this](const WayOut& way) {
       return std::tuple(std::round(way.distance / shell_.Eps()), way.loop->serial);
     });
     return ways;
   }
 
-  // A loop that no vertex of the face can reach ends the search.
-  void JoinToAny(Reach reach) {
-    for (Loop*& entry : std::span(loops_).subspan(1)) {
-      Loop* const loop = std::exchange(entry, nullptr);  // no bridge leads back to itself
-      if (!loop || Join(loop->first, loops_, reach, {})) continue;
-      if (reach == Reach::Face) return;
-      entry = loop;
-    }
+  bool JoinToAny(Loop* hole, Reach reach) {
+    return Join(hole->first, {.face = face_, .allBut = hole}, reach, {});
   }
 
   // Tries the vertices of a loop in turn, the first one only towards that direction.
-  bool Join(Half* start, std::span<Loop* const> targets, Reach reach, Uv towards) {
+  bool Join(Half* start, const Goal& goal, Reach reach, Uv towards) {
     for (Half* half : Round(start)) {
-      if (NearVertices(shell_, taste_, half, reach, half == start ? towards : Uv{}).Connect(targets, face_))
+      if (NearVertices(shell_, index_, taste_, half, reach, half == start ? towards : Uv{}).Connect(goal))
         return true;
     }
     return false;
   }
 
   Shell& shell_;
+  Index& index_;
   const Taste& taste_;
   Face* const face_;
-  kxList<Loop*> loops_;  // the outer one first; null for those that have been joined
+  kxList<Loop*> holes_;
 };
 
 }  // namespace
 
-bool BridgeHoles(Shell& shell, const Taste& taste) {
-  return std::ranges::all_of(
-      shell.Faces(), [&](Face* face) { return !face->HasHoles() || Bridges(shell, taste, face).Build(); });
+bool BridgeHoles(Shell& shell, Index& index, const Taste& taste) {
+  return std::ranges::all_of(shell.Faces(), [&](Face* face) {
+    return !face->HasHoles() || Bridges(shell, index, taste, face).Build();
+  });
 }
 
 }  // namespace kxTrim

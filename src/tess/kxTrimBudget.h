@@ -1,6 +1,6 @@
-// The work that one face may cost. The searches of the stages grow with the square of a face's corners, and
-// faster where its boundary is a tangle; a small file can ask for hours, or for all memory. Work is counted,
-// not timed, so a face is meshed or refused alike on every machine.
+// The work that one face may cost. The searches of the stages can grow with the square of a face's corners,
+// and faster where its boundary is a tangle; a small file can ask for hours, or for all memory. Work is
+// counted, not timed, so a face is meshed or refused alike on every machine.
 #pragma once
 
 #include <algorithm>
@@ -16,6 +16,7 @@ class Budget {
   static constexpr std::uint64_t ofAFace = std::uint64_t{1} << 34;
   // What the stages keep is paid for too, so that it stays below a gigabyte.
   static constexpr std::uint64_t stepsPerByte = ofAFace >> 30;
+  static constexpr std::uint64_t bytesPerCorner = 1024;  // on its way through all stages
 
   explicit Budget(std::uint64_t steps = ofAFace) : left_(steps) {}
   Budget(const Budget&) = delete;

@@ -14,30 +14,9 @@ constexpr int stepsPerHold = 2;    // and of testing a vertex against it
 constexpr int mostFruitless = 16;
 constexpr int mostFruitlessInCells = 128;  // then the search in the whole face takes over
 
-// The triangle of a corner, that at the start of a half, and its two neighbours.
-struct Ear {
-  Uv before, tip, after;
-
-  explicit Ear(const Half* half)
-      : before(half->prev->vertex->uv), tip(half->vertex->uv), after(half->End()->uv) {}
-
-  // Twice the area, and the height over the longest side; negative when it turns against the shell.
-  double Area(const Shell& shell) const { return shell.Turn(tip - before, after - tip); }
-  double Height(const Shell& shell) const {
-    const double longest2 = std::max({Dist2(before, tip), Dist2(tip, after), Dist2(after, before)});
-    return longest2 > 0 ? Area(shell) / std::sqrt(longest2) : 0;
-  }
-  bool Holds(const Shell& shell, Uv p) const {
-    const double eps = shell.Eps();
-    if (IsSame(p, before, eps) || IsSame(p, tip, eps) || IsSame(p, after, eps)) return false;
-    return shell.Turn(tip - before, p - before) >= 0 && shell.Turn(after - tip, p - tip) >= 0 &&
-           shell.Turn(before - after, p - after) >= 0;
-  }
-};
-
 class Divider {
  public:
-  Divider(Shell& shell, const Taste& taste) : shell_(shell), taste_(taste) {}
+  Divider(Shell& shell, Index& index, const Taste& taste) : shell_(shell), index_(index), taste_(taste) {}
 
   bool HasForced() const { return hasForced_; }
 
@@ -95,14 +74,12 @@ class Divider {
   // The search starts at the vertex with the fewest edges. Where the cells offered no diagonal, they will
   // offer none for the two parts either.
   bool SplitByBestDiagonal(Face* face, Reach firstReach) {
-    Loop* const loop = face->outer;
-    shell_.Spend(loop->sides);
-    Half* const start = LeastJoined(loop);
+    Half* const start = LeastJoined(face->outer);
     for (const Reach reach : {Reach::Cell, Reach::Face}) {
       if (reach < firstReach) continue;
       int fruitless = 0;
       for (Half* half : Round(start)) {
-        const Half* const made = NearVertices(shell_, taste_, half, reach).Connect({&loop, 1}, face);
+        const Half* const made = NearVertices(shell_, index_, taste_, half, reach).Connect({face});
         if (!made) {
           ++fruitless;
           if (reach == Reach::Cell && fruitless == mostFruitlessInCells) break;
@@ -117,9 +94,10 @@ class Divider {
     return false;
   }
 
-  static Half* LeastJoined(const Loop* loop) {
+  Half* LeastJoined(const Loop* loop) const {
     Half* least = loop->first;
     for (Half* half : Round(loop->first)) {
+      shell_.Spend(1);
       if (half->vertex->edges < least->vertex->edges) least = half;
       if (least->vertex->edges == 2) break;  // in a face of one loop none has fewer
     }
@@ -176,6 +154,7 @@ class Divider {
   }
 
   Shell& shell_;
+  Index& index_;
   const Taste& taste_;
   kxList<Task> waiting_;  // a stack, so that long loops need no deep calls
   bool hasForced_ = false;
@@ -183,14 +162,10 @@ class Divider {
 
 }  // namespace
 
-bool DivideFaces(Shell& shell, const Taste& taste) {
-  Divider divider(shell, taste);
+bool DivideFaces(Shell& shell, Index& index, const Taste& taste) {
+  Divider divider(shell, index, taste);
   for (Face* face : shell.Faces()) divider.divFaceTriangle(face);
-  const auto isTurnedOver = [&](const Face* face) {
-    const Ear triangle(face->outer->first);
-    return triangle.Area(shell) < 0 && triangle.Height(shell) < -shell.Eps();
-  };
-  return !divider.HasForced() && std::ranges::none_of(shell.Faces(), isTurnedOver);
+  return !divider.HasForced();
 }
 
 }  // namespace kxTrim

@@ -61,9 +61,8 @@ Half* getWingHf(const Shell& shell, const Vertex* vertex, Uv d, const Face* face
   return nullptr;
 }
 
-// Whether an edge between two vertices would meet an edge or a lone vertex of the face. What was in the way
-// of the last one that was tried is mostly in the way of the next.
-bool IsBlocked(Shell& shell, const Vertex* from, const Vertex* to, const Face* face) {
+// Whether an edge between two vertices would meet an edge or a lone vertex of the face.
+bool IsBlocked(const Shell& shell, Index& index, const Vertex* from, const Vertex* to, const Face* face) {
   const double eps = shell.Eps();
   const Segment edge{from->uv, to->uv};
   const Box box = Box(edge).Grown(eps);
@@ -74,16 +73,7 @@ bool IsBlocked(Shell& shell, const Vertex* from, const Vertex* to, const Face* f
     shell.Spend(stepsPerMeet);
     return half->mate ? Meet(edge, half->Span(), eps) : edge.Holds(half->vertex->uv, eps);
   };
-  const Half*& last = shell.lastObstacle;
-  if (last && last->loop->face == face && blocks(last)) return true;
-  for (const Loop* loop : Round(face->top)) {
-    for (const Half* half : Round(loop->first)) {
-      if (!blocks(half)) continue;
-      last = half;
-      return true;
-    }
-  }
-  return false;
+  return index.FindAlong(edge, face, blocks) != nullptr;
 }
 
 // Counts the sides that pass on the right of the point.
@@ -124,14 +114,15 @@ bool Meet(const Segment& a, const Segment& b, double eps) {
   return !isBeyond(s, lengthA) && !isBeyond(t, lengthB);
 }
 
-Half* makeEdVxVx(Shell& shell, Vertex* from, Vertex* to, Face* face, Slivers slivers) {
+Half* makeEdVxVx(Shell& shell, Index& index, Vertex* from, Vertex* to, Face* face, Slivers slivers) {
   const std::optional<Wings> wings = FindWings(shell, from, to, face, slivers);
-  if (!wings || IsBlocked(shell, from, to, face)) return nullptr;
+  if (!wings || IsBlocked(shell, index, from, to, face)) return nullptr;
   if (wings->from->loop == wings->to->loop) {
     shell.Mef(wings->from, wings->to, EdgeKind::Ring);
   } else {
     shell.Mekr(wings->from, wings->to, EdgeKind::Ring);
   }
+  index.Add(from->half);
   return from->half;
 }
 

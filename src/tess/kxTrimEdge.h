@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "tess/kxTrimShell.h"
+#include "tess/kxTrimIndex.h"
 
 namespace kxTrim {
 
@@ -26,7 +26,7 @@ bool Meet(const Segment& a, const Segment& b, double eps);
 
 // Joins two vertices by an edge through a face, if it fits their corners and meets nothing else in the face.
 // That splits the face or joins two of its loops. Returns the half that leaves `from`, or null.
-Half* makeEdVxVx(Shell& shell, Vertex* from, Vertex* to, Face* face, Slivers slivers);
+Half* makeEdVxVx(Shell& shell, Index& index, Vertex* from, Vertex* to, Face* face, Slivers slivers);
 
 // After a split: hands the new face those holes of the old one that it encloses.
 void moveFcRing(Shell& shell, Face* oldFace, Face* newFace);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 
 #include "tess/kxTrimBudget.h"
 #include "tess/kxTrimSurface.h"
@@ -12,6 +13,7 @@ namespace kxTrim {
 struct Foot {
   Uv uv;
   kxVector pos;
+  double miss = 0;  // its distance from the point whose foot it is
 };
 
 // How far the projection of one side has come.
@@ -30,18 +32,34 @@ class FootFinder {
   Foot OfCorner(const kxVector& point);
   // For the sample at t within a side. None when it lands on the last sample or on the end.
   std::optional<Uv> projPntInner(const kxVector& point, double t, const Progress& side);
+
+ private:
+  using Guess = std::optional<Uv>;  // without one, the surface looks for a start itself
+
+  // What a search has found, and whether the first guess gave no foot but a later one did.
+  struct Found {
+    Foot foot;
+    bool isShaky;
+  };
+
+  bool Counts(const Foot& foot) const;
+  void Improve(std::optional<Foot>& foot, const std::optional<Foot>& other) const;
+  Found Search(const kxVector& point, std::span<const Guess> guesses);
+  Uv WithoutJump(const kxVector& point, const Found& found, const Progress& side);
+
+  std::optional<Foot> Project(const kxVector& point, Guess guess) const;
+  std::optional<Foot> AskSurface(const kxVector& point, Guess guess, bool inside) const;
+  bool LeavesSurface(const kxVector& point, const Foot& foot) const;
+  bool IsBeside(const Foot& foot) const;
   // A search that can't fail. The foot may lie a hundredth outside the square.
   Foot projPntForce(const kxVector& point);
 
- private:
-  std::optional<Foot> Project(const kxVector& point, std::optional<Uv> guess) const;
-  bool IsBeside(const kxVector& point, const Foot& foot) const;
-  Uv WithoutJump(const kxVector& point, Uv found, const Progress& side, bool mayForce);
-
   const kxSurface& surface_;
   Budget& budget_;
+  const bool isPlane_;
   const std::uint64_t pieces_;  // of the surface
   std::optional<Grid> coarse_;  // where the forced search starts; made when first needed
+  double offSurface_ = 0;       // how far the boundary has proved to lie from the surface
 };
 
 }  // namespace kxTrim

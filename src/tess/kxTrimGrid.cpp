@@ -35,24 +35,9 @@ class SidesByCell {
     for (const Outline& outline : outlines) {
       for (std::size_t i = 0; IsPolygon(outline) && i < outline.size(); ++i) {
         const Segment side = SideOf(outline, i);
-        const Box box = Box(side).Grown(margin);
-        for (int row = grid_.v.CellOf(box.min.v), top = grid_.v.CellOf(box.max.v); row <= top; ++row) {
-          const Box part = PartInRow(side, row, margin).Grown(margin);
-          const int left = grid_.u.CellOf(part.min.u), right = grid_.u.CellOf(part.max.u);
-          for (int column = left; column <= right; ++column) visit(grid_.Index(column, row), side);
-        }
+        grid_.ForCellsAlong(side, margin, [&](int cell) { visit(cell, side); });
       }
     }
-  }
-
-  // A long slanting side passes few of the cells in its box.
-  Box PartInRow(const Segment& side, int row, double margin) const {
-    const Segment rising = side.Rising();
-    const Uv low = rising.from, high = rising.to;
-    const double bottom = grid_.v.at[row] - margin, top = grid_.v.at[row + 1] + margin;
-    const auto cutAt = [&](double v, Uv end) { return low.v < v && v < high.v ? Uv{side.UAt(v), v} : end; };
-    return Box(
-        Segment{row > 0 ? cutAt(bottom, low) : low, row + 1 < grid_.v.Cells() ? cutAt(top, high) : high});
   }
 
   const Grid& grid_;

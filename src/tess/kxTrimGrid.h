@@ -2,29 +2,19 @@
 #pragma once
 
 #include "foundation/kxArray.h"
+#include "tess/kxTrimLattice.h"
 #include "tess/kxTrimShell.h"
 
 namespace kxTrim {
 
-// The rising parameters of the grid's columns or rows, from 0 to 1. Cell i lies between lines i and i + 1;
-// the first and the last cell reach out without end.
-struct GridLines {
-  kxList<double> at;
-
-  int Count() const { return static_cast<int>(at.size()); }
-  int Cells() const { return Count() - 1; }
-  // A value on a line belongs to the lower cell.
-  int CellOf(double t) const {
-    return static_cast<int>(std::lower_bound(at.begin() + 1, at.end() - 1, t) - (at.begin() + 1));
-  }
-};
-
-struct Grid {
-  GridLines u, v;
+// Its lines run from 0 to 1.
+struct Grid : Lattice {
   kxArray<kxVector> points;  // on the surface, row by row
 
-  int Index(int column, int row) const { return row * u.Count() + column; }
-  Uv At(int column, int row) const { return {u.at[column], v.at[row]}; }
+  // Where a vertex of the shell lies in space.
+  const kxVector& PointOf(const Vertex& vertex) const {
+    return vertex.corner ? vertex.corner->pos : points[Index(vertex.column, vertex.row)];
+  }
   // The points that are not on the border, and their box; where a direction has none, its middle.
   int InnerPoints() const { return (u.Count() - 2) * (v.Count() - 2); }
   Box InnerBox() const;

@@ -70,13 +70,15 @@ struct Box {
            std::max(s.from.v, s.to.v) < min.v || std::min(s.from.v, s.to.v) > max.v;
   }
   bool Holds(Uv p) const { return !Misses({p, p}); }
+  Uv Nearest(Uv p) const { return {std::clamp(p.u, min.u, max.u), std::clamp(p.v, min.v, max.v)}; }
 };
 
 // A sample of a face's boundary.
 struct Corner {
-  Uv uv;            // of its foot on the surface
-  kxVector pos;     // on the curve, not on the surface: so neighbouring faces share it exactly
-  kxVector normal;  // blended from those that the boundary carries, if it does
+  Uv uv;                 // of its foot on the surface
+  kxVector pos;          // on the curve, not on the surface: so neighbouring faces share it exactly
+  kxVector normal;       // blended from those that the boundary carries, if it does
+  bool repeats = false;  // it only divides a side round a pole, at the point of the corner before it
 };
 
 // A closed loop; straight sides lead from each corner to the next. A loop that has collapsed has none.

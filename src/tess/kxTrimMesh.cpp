@@ -40,8 +40,16 @@ void AddNormals(kxPolygon& mesh, Shell& shell, const kxSurface& surface, Normals
   }
 }
 
+// The triangle on a side that leads to a repeated corner has no area in space.
+bool IsOnRepeat(const Face* face) {
+  return std::ranges::any_of(Round(face->outer->first), [](const Half* half) {
+    return half->kind == EdgeKind::Boundary && half->End()->corner->repeats;
+  });
+}
+
 kxIntAry FaceIndices(Shell& shell) {
-  const kxList<Face*> faces = shell.Faces();
+  kxList<Face*> faces = shell.Faces();
+  std::erase_if(faces, IsOnRepeat);
   int size = 0;
   for (const Face* face : faces) size += face->outer->sides + 1;
   kxIntAry indices(size);
@@ -63,9 +71,7 @@ kxPolygon MeshPoints(Shell& shell, const Grid& grid, const kxSurface& surface, N
   kxPolygon mesh;
   mesh.PntResize(count);
   for (const Vertex& vertex : shell.Vertices()) {
-    if (!vertex.half) continue;
-    mesh.GetPnt(vertex.index) =
-        vertex.corner ? vertex.corner->pos : grid.points[grid.Index(vertex.column, vertex.row)];
+    if (vertex.half) mesh.GetPnt(vertex.index) = grid.PointOf(vertex);
   }
   if (normals != Normals::None) AddNormals(mesh, shell, surface, normals);
   return mesh;

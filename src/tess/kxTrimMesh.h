@@ -16,7 +16,8 @@ enum class Normals { None, OfSurface, OfBoundary };
 // to the side from which the outer loop runs counter-clockwise.
 kxPolygon MeshPoints(Shell& shell, const Grid& grid, const kxSurface& surface, Normals normals);
 
-// The indices: one fan or strip where the plan leads to one, else a run for each face.
+// The indices: one fan or strip where the plan leads to one, else a run for each face, but none for
+// the triangles without area that repeated corners bring.
 void AddIndices(kxPolygon& mesh, kxTriType triType, Shell& shell, const Grid& grid, const StripPlan& plan);
 
 // One triangle that stands for a face whose outer outline has fewer than three corners.

@@ -1,8 +1,6 @@
-// The search for the best edge from a vertex. Nearly always the best one can be made, so the others are not
-// even listed before it has been refused.
+// The search for the best edge from a vertex, in a window that grows. Nearly always the best one can be made,
+// so the others are not even listed before it has been refused.
 #include "tess/kxTrimNear.h"
-
-#include <limits>
 
 #include "foundation/kxEps.h"
 
@@ -12,12 +10,13 @@ namespace {
 constexpr double penalty = 1e6;  // on the cost of an edge without length, or along another
 constexpr int stepsPerCost = 4;  // the work of rating a candidate,
 constexpr int stepsPerTry = 32;  // and of taking it from the heap and trying its corners
-constexpr double unlimited = std::numeric_limits<double>::infinity();
 
 }  // namespace
 
-NearVertices::NearVertices(Shell& shell, const Taste& taste, Half* start, Reach reach, Uv towards)
+NearVertices::NearVertices(Shell& shell, Index& index, const Taste& taste, Half* start, Reach reach,
+                           Uv towards)
     : shell_(shell),
+      index_(index),
       taste_(taste),
       vertex_(start->vertex),
       reach_(reach),
@@ -52,54 +51,61 @@ double NearVertices::Cost(Uv d) const {
   return narrow > 1e3 * kxCurEps().Eps0() ? length2 * wide / narrow : length2 * penalty;
 }
 
-// Visits the candidates that cost less than maxCost, which may fall meanwhile.
+// The batch's limit may fall meanwhile.
 template <class Visit>
-void NearVertices::Scan(std::span<Loop* const> loops, const double& maxCost, Visit visit) const {
-  for (const Loop* loop : loops) {
-    shell_.Spend(1 + (loop ? loop->sides : 0));
-    for (const Half* half : Round(loop ? loop->first : nullptr)) {
-      Vertex* const other = half->vertex;
-      const Uv d = To(other);
-      if (Dot(d, d) >= maxCost || !IsInReach(other) || Dot(d, towards_) < -shell_.Eps()) continue;
-      const double cost = Cost(d);
-      shell_.Spend(stepsPerCost + (cost < maxCost ? vertex_->edges : 0));
-      if (cost < maxCost && other != vertex_ && !getEdVxVx(vertex_, other)) visit(other, cost);
-    }
-  }
+void NearVertices::Scan(const Batch& batch, Visit visit) const {
+  batch.window.ForVertices([&](Vertex* other) {
+    const Uv d = To(other);
+    if (Dot(d, d) >= batch.limit || !IsInReach(other) || Dot(d, towards_) < -shell_.Eps()) return;
+    const double cost = Cost(d);
+    const bool isDue = cost >= batch.least && cost < batch.limit;
+    shell_.Spend(stepsPerCost + (isDue ? vertex_->edges : 0));
+    if (isDue && other != vertex_ && !getEdVxVx(vertex_, other)) visit(other, cost);
+  });
 }
 
-Vertex* NearVertices::getNearVertex(std::span<Loop* const> loops) const {
+Vertex* NearVertices::getNearVertex(Batch batch) const {
   Vertex* best = nullptr;
-  double least = unlimited;
-  Scan(loops, least, [&](Vertex* other, double cost) { best = other, least = cost; });
+  Scan(batch, [&](Vertex* other, double cost) { best = other, batch.limit = cost; });
   return best;
 }
 
-kxList<NearVertices::Candidate> NearVertices::AllBut(const Vertex* refused,
-                                                     std::span<Loop* const> loops) const {
+kxList<NearVertices::Candidate> NearVertices::AllBut(const Vertex* refused, const Batch& batch) const {
   kxList<Candidate> all;
-  Scan(loops, unlimited, [&](Vertex* other, double cost) {
+  Scan(batch, [&](Vertex* other, double cost) {
     if (other != refused) all.push_back({cost, static_cast<int>(all.size()), other});
   });
   return all;
 }
 
-Half* NearVertices::Connect(std::span<Loop* const> loops, Face* face) const {
+Half* NearVertices::ConnectToOneOf(const Batch& batch, Face* face) const {
   const Slivers slivers = reach_ == Reach::Face ? Slivers::Allowed : Slivers::Refused;
-  Vertex* const best = getNearVertex(loops);
+  Vertex* const best = getNearVertex(batch);
   if (!best) return nullptr;
-  if (Half* const made = makeEdVxVx(shell_, best, vertex_, face, slivers)) return made;
+  if (Half* const made = makeEdVxVx(shell_, index_, best, vertex_, face, slivers)) return made;
 
-  kxList<Candidate> rest = AllBut(best, loops);
+  kxList<Candidate> rest = AllBut(best, batch);
   const auto isWorse = [](const Candidate& a, const Candidate& b) {
     return a.cost != b.cost ? a.cost > b.cost : a.position > b.position;
   };
   for (std::ranges::make_heap(rest, isWorse); !rest.empty(); rest.pop_back()) {
     shell_.Spend(stepsPerTry);
     std::ranges::pop_heap(rest, isWorse);
-    if (Half* const made = makeEdVxVx(shell_, rest.back().vertex, vertex_, face, slivers)) return made;
+    if (Half* const made = makeEdVxVx(shell_, index_, rest.back().vertex, vertex_, face, slivers))
+      return made;
   }
   return nullptr;
+}
+
+// No vertex outside the window costs less than the square of its radius.
+Half* NearVertices::Connect(const Goal& goal) const {
+  Window window(index_, goal, vertex_, reach_);
+  for (double tried = 0;; window.Widen()) {
+    const double limit = window.Radius() * window.Radius();
+    if (Half* const made = ConnectToOneOf({window, tried, limit}, goal.face)) return made;
+    if (!(limit < unlimited)) return nullptr;
+    tried = limit;
+  }
 }
 
 }  // namespace kxTrim

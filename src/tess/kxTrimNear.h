@@ -1,8 +1,6 @@
 // The search for the best edge from a vertex: to which other vertex it should lead.
 #pragma once
 
-#include <span>
-
 #include "tess/kxTrimEdge.h"
 
 namespace kxTrim {
@@ -15,39 +13,39 @@ struct Taste {
   bool forStrips = false;  // edges lead from the boundary to the grid where they can, as fans and strips need
 };
 
-// How far a search reaches.
-enum class Reach {
-  Cell,  // to the vertices of the same cells of the grid, and not by a sliver
-  Face,  // to every vertex
-};
-
-// The vertices of some loops as ends of an edge from the start of one half. An edge is the better, the
-// shorter it is and the more evenly it parts the corner.
+// The vertices of a goal as ends of an edge from the start of one half. An edge is the better, the shorter it
+// is and the more evenly it parts the corner.
 class NearVertices {
  public:
   // With a direction `towards`, vertices that lie behind the start are left out.
-  NearVertices(Shell& shell, const Taste& taste, Half* start, Reach reach, Uv towards = {});
+  NearVertices(Shell& shell, Index& index, const Taste& taste, Half* start, Reach reach, Uv towards = {});
 
   // Makes the best edge through the face that can be made; returns its half that ends at the start, or null.
-  // Null entries of the loops are passed over.
-  Half* Connect(std::span<Loop* const> loops, Face* face) const;
+  Half* Connect(const Goal& goal) const;
 
  private:
+  // The candidates of one round: those in the window that cost at least `least`, and less than `limit`.
+  struct Batch {
+    const Window& window;
+    double least, limit;
+  };
   struct Candidate {
     double cost;
     int position;  // in the scan; it decides between equal costs
     Vertex* vertex;
   };
 
+  Half* ConnectToOneOf(const Batch& batch, Face* face) const;
   template <class Visit>
-  void Scan(std::span<Loop* const> loops, const double& maxCost, Visit visit) const;
-  Vertex* getNearVertex(std::span<Loop* const> loops) const;
-  kxList<Candidate> AllBut(const Vertex* refused, std::span<Loop* const> loops) const;
+  void Scan(const Batch& batch, Visit visit) const;
+  Vertex* getNearVertex(Batch batch) const;
+  kxList<Candidate> AllBut(const Vertex* refused, const Batch& batch) const;
   bool IsInReach(const Vertex* other) const;
   double Cost(Uv d) const;
   Uv To(const Vertex* other) const;
 
   Shell& shell_;
+  Index& index_;
   const Taste& taste_;
   Vertex* const vertex_;
   const Reach reach_;

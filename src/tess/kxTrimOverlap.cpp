@@ -4,7 +4,7 @@
 //    ──●────────────●─────●──
 //       ╲     1     │ 0  ╱  1     From left to right, the sides count how often the outlines wind round
 //    ────●──────────┼───●────     what lies between them. Two that change places cross.
-#include "tess/kxTrimOverlap.h"
+#include "tess/kxTrimVerdict.h"
 
 namespace kxTrim {
 namespace {
@@ -45,7 +45,9 @@ void SortAcross(kxList<Slope>& slopes, Budget& budget) {
   }
 }
 
-bool OverlapsInSlab(const kxList<Slope>& slopes, double height, double eps) {
+// The gaps between neighbours in which they cross, or that are covered twice.
+std::size_t OverlapsInSlab(const kxList<Slope>& slopes, double height, double eps) {
+  std::size_t count = 0;
   int winding = 0;
   for (std::size_t i = 1; i < slopes.size(); ++i) {
     const Slope &left = slopes[i - 1], &right = slopes[i];
@@ -54,23 +56,24 @@ bool OverlapsInSlab(const kxList<Slope>& slopes, double height, double eps) {
     const double depth = std::max({twice, left.bottom - right.bottom, left.top - right.top});
     // The depth is measured along u, but counts across the flatter side.
     const double run = std::max(std::abs(left.top - left.bottom), std::abs(right.top - right.bottom));
-    if (depth * height > eps * (height + run)) return true;
+    count += depth * height > eps * (height + run);
   }
-  return false;
+  return count;
 }
 
 }  // namespace
 
-bool Overlaps(const Outlines& outlines, double eps, Budget& budget) {
+Overlap OverlapOf(const Outlines& outlines, double eps, Budget& budget) {
   kxAssert(IsPolygon(outlines[0]));
-  if (CornerCount(outlines) < fewestCorners) return false;
+  if (CornerCount(outlines) < fewestCorners) return Overlap::None;
   const kxList<Slope> all = SlopesOf(outlines);
   kxList<Slope> slopes;  // those in the slab, from left to right
+  std::size_t count = 0;
   auto next = all.begin();
   for (double bottom = all[0].side.from.v, top;; bottom = top) {
     for (; next != all.end() && next->side.from.v <= bottom; ++next) slopes.push_back(*next);
     std::erase_if(slopes, [&](const Slope& slope) { return slope.side.to.v <= bottom; });
-    if (slopes.empty() && next == all.end()) return false;
+    if (slopes.empty() && next == all.end()) return count ? Overlap::Local : Overlap::None;
     budget.Spend(stepsPerCut * slopes.size());
 
     top = next != all.end() ? next->side.from.v : slopes[0].side.to.v;
@@ -78,7 +81,8 @@ bool Overlaps(const Outlines& outlines, double eps, Budget& budget) {
     if (top - bottom <= eps) continue;
     for (Slope& slope : slopes) slope.bottom = slope.side.UAt(bottom), slope.top = slope.side.UAt(top);
     SortAcross(slopes, budget);
-    if (OverlapsInSlab(slopes, top - bottom, eps)) return true;
+    count += OverlapsInSlab(slopes, top - bottom, eps);
+    if (count > all.size()) return Overlap::Tangle;
   }
 }
 

@@ -7,8 +7,6 @@
 namespace kxTrim {
 namespace {
 
-constexpr std::uint64_t bytesPerCorner = 1024;  // what a sample takes on its way through all stages
-
 kxVector PointOn(const kxCurve& curve, double t) {
   kxVector pos;
   curve.PosDrv(t, &pos, nullptr, nullptr);
@@ -25,13 +23,13 @@ struct Samples {
   Samples(const kxCurve& curve, const Sampling& sampling, Budget& budget) {
     const auto [type, count, tol] = sampling;
     if (curve.CvType() == kxCvIsLine && tol == 0 && type != kxTsTwo && type != kxTsTwoGrid) {
-      budget.SpendBytes(bytesPerCorner * count);
+      budget.SpendBytes(Budget::bytesPerCorner * count);
       params.Resize(count + 1);
       points.Resize(count + 1);
       for (int k = 0; k <= count; ++k) points[k] = PointOn(curve, params[k] = double(k) / count);
     } else {
       curve.PassPnt(type, count, &params, &points, tol);
-      budget.SpendBytes(bytesPerCorner * params.Size());
+      budget.SpendBytes(Budget::bytesPerCorner * params.Size());
     }
     kxAssert(Steps() >= 1 && params[0] == 0 && params[Steps()] == 1 && points.Size() == params.Size());
   }

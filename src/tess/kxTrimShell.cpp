@@ -15,6 +15,8 @@ constexpr std::size_t halvesEach = 6, loopsEach = 3, facesEach = 2;
 // one more, up to the cost of a miss in the caches.
 constexpr int cachedPoints = 8192, farStepCost = 8;
 
+constexpr std::uint64_t stepsOfATangle = 1 << 26;  // a few tenths of a second
+
 template <class T>
 void Chain(T* first, T* second) {
   first->next = second;
@@ -41,6 +43,20 @@ int Adopt(Half* first, Loop* loop) {
   return count;
 }
 
+// Of two rings of halves; it walks no farther than the shorter one is long.
+bool IsLonger(const Half* one, const Half* other) {
+  for (const Half *a = one->next, *b = other->next; a != one; a = a->next, b = b->next) {
+    if (b == other) return true;
+  }
+  return false;
+}
+
+// Between faces without holes.
+void ExchangeLoops(Face* one, Face* other) {
+  std::swap(one->outer, other->outer);
+  for (Face* face : {one, other}) Enter(face->outer, face, nullptr);
+}
+
 }  // namespace
 
 Half* getEdVxVx(const Vertex* from, const Vertex* to) {
@@ -62,7 +78,8 @@ Shell::Shell(const Outlines& outlines, bool clockwise, int gridPoints, Budget& b
       stepCost_(std::min(1 + gridPoints / cachedPoints, farStepCost)),
       eps_(kxCurEps().Eps1()),
       sense_(clockwise ? -1 : 1),
-      maxVertices_(CornerCount(outlines) + gridPoints),
+      corners_(CornerCount(outlines)),
+      maxVertices_(corners_ + gridPoints),
       block_(maxVertices_ * (sizeof(Vertex) + halvesEach * sizeof(Half) + loopsEach * sizeof(Loop) +
                              facesEach * sizeof(Face))),
       vertices_(block_, maxVertices_),
@@ -115,6 +132,19 @@ Face* Shell::NewFace(Half* first) {
   return face;
 }
 
+// A loop has been cut into two rings. The one that leaves becomes a new face. Only a short ring should have
+// to hear of its new loop: where the long one leaves, it takes the old loop along.
+Face* Shell::Part(Half* leaving, Half* staying) {
+  Loop* const loop = staying->loop;
+  const bool takesLoop = !loop->face->HasHoles() && IsLonger(leaving, staying);
+  if (takesLoop) std::swap(leaving, staying);
+  Face* const face = NewFace(leaving);
+  loop->first = staying;
+  loop->sides -= face->outer->sides;
+  if (takesLoop) ExchangeLoops(face, loop->face);
+  return face;
+}
+
 void Shell::Pair(Half* half, Half* mate, EdgeKind kind) const {
   half->mate = mate;
   mate->mate = half;
@@ -134,20 +164,27 @@ kxList<Face*> Shell::Faces() {
   return faces;
 }
 
-// Searches grow with the square of the sides, and with their cube only in a tangle.
-void Shell::LimitSearches() {
-  constexpr std::uint64_t least = 1 << 24, perPair = 64;
+std::uint64_t Shell::OpenSides() const {
   std::uint64_t sides = 0;
   for (const Face& face : faces_.All()) {
     for (const Loop* loop : Round(face.IsOpen() ? face.top : nullptr)) sides += loop->sides;
   }
+  return sides;
+}
+
+// Searches grow with the square of the sides at most, and with their cube only in a tangle.
+void Shell::LimitToSound() {
+  constexpr std::uint64_t least = 1 << 24, perPair = 64;
+  const std::uint64_t sides = OpenSides();
   searches_.Limit(least + perPair * sides * sides);
 }
 
-void Shell::LimitToTangle() {
-  constexpr std::uint64_t most = 1 << 26;  // a few tenths of a second
-  searches_.Limit(most);
+void Shell::LimitToOverlap() {
+  constexpr std::uint64_t perPair = 4;
+  searches_.Limit(stepsOfATangle + perPair * corners_ * corners_);
 }
+
+void Shell::LimitToTangle() { searches_.Limit(stepsOfATangle); }
 
 Vertex* Shell::AddGridVertex(Uv uv, int column, int row) {
   Vertex* const vertex = vertices_.Add({.uv = uv, .column = column, .row = row});
@@ -187,12 +224,9 @@ Half* Shell::AddEdge(Half* from, Half* to, EdgeKind kind) {
 }
 
 Face* Shell::Mef(Half* from, Half* to, EdgeKind kind) {
-  Loop* const loop = from->loop;
   Half* const there = AddEdge(from, to, kind);
-  Face* const face = NewFace(there);
-  loop->first = there->mate;
-  loop->sides += 2 - face->outer->sides;
-  return face;
+  there->loop->sides += 2;
+  return Part(there, there->mate);
 }
 
 void Shell::Mekr(Half* from, Half* to, EdgeKind kind) {
@@ -214,10 +248,7 @@ Face* Shell::Pinch(Half* kept, Half* merged) {
   Half *const beforeKept = kept->prev, *const beforeMerged = merged->prev;
   Chain(beforeMerged, kept);
   Chain(beforeKept, merged);
-  Face* const face = NewFace(kept);
-  merged->loop->first = merged;
-  merged->loop->sides -= face->outer->sides;
-  return face;
+  return Part(kept, merged);
 }
 
 void Shell::RingMv(Loop* loop, Face* face) {

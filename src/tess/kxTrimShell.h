@@ -105,6 +105,7 @@ class Shell {
   // Those that have an area, in ring order: the newest, then the others from the oldest on.
   kxList<Face*> Faces();
   int FaceCount() const { return faces_.Count(); }  // above every serial
+  std::uint64_t OpenSides() const;                  // of all faces that are still to be divided
 
   double Sense() const { return sense_; }  // 1 when outer loops run counter-clockwise, else -1
   double Eps() const { return eps_; }      // points closer than this are one
@@ -115,9 +116,11 @@ class Shell {
     budget_.Spend(steps * stepCost_);
     searches_.Spend(steps);
   }
-  // From now on the searches may take only what the open faces can need when they are sound; or little, since
-  // they aren't and no mesh would be right.
-  void LimitSearches();
+  void SpendBytes(std::uint64_t bytes) const { budget_.SpendBytes(bytes); }
+  // From now on the searches may take only what the open faces can need when they are sound; or what the
+  // outlines need when they overlap in a few places, as at a cusp; or little, since no mesh would be right.
+  void LimitToSound();
+  void LimitToOverlap();
   void LimitToTangle();
 
   // A vertex without edges, in the face that the outer boundary encloses.
@@ -135,12 +138,11 @@ class Shell {
   // Runs all loops the other way.
   void NegShl();
 
-  const Half* lastObstacle = nullptr;  // that kept an edge from being made
-
  private:
   Face* Region() { return &faces_.All()[0]; }  // the face within the outer boundary
   void AddOutline(const Outline& outline);
   Face* NewFace(Half* first);
+  Face* Part(Half* leaving, Half* staying);
   Loop* NewLoop(Half* first);
   Half* NewHalf(Vertex* vertex);
   Half* AddEdge(Half* from, Half* to, EdgeKind kind);
@@ -151,7 +153,7 @@ class Shell {
   const int stepCost_;
   const double eps_;
   double sense_;
-  const std::size_t maxVertices_;
+  const std::size_t corners_, maxVertices_;
   Block block_;
   Store<Vertex> vertices_;
   Store<Half> halves_;
@@ -159,6 +161,27 @@ class Shell {
   Store<Face> faces_;
   Face outside_;
   Loop border_;  // the one loop of the outside: the backs of all outlines
+};
+
+// The triangle of a corner, that at the start of a half, and its two neighbours.
+struct Ear {
+  Uv before, tip, after;
+
+  explicit Ear(const Half* half)
+      : before(half->prev->vertex->uv), tip(half->vertex->uv), after(half->End()->uv) {}
+
+  // Twice the area, and the height over the longest side; negative when it turns against the shell.
+  double Area(const Shell& shell) const { return shell.Turn(tip - before, after - tip); }
+  double Height(const Shell& shell) const {
+    const double longest2 = std::max({Dist2(before, tip), Dist2(tip, after), Dist2(after, before)});
+    return longest2 > 0 ? Area(shell) / std::sqrt(longest2) : 0;
+  }
+  bool Holds(const Shell& shell, Uv p) const {
+    const double eps = shell.Eps();
+    if (IsSame(p, before, eps) || IsSame(p, tip, eps) || IsSame(p, after, eps)) return false;
+    return shell.Turn(tip - before, p - before) >= 0 && shell.Turn(after - tip, p - tip) >= 0 &&
+           shell.Turn(before - after, p - after) >= 0;
+  }
 };
 
 }  // namespace kxTrim

@@ -1,8 +1,6 @@
 // The surface as the trimmed tessellation sees it: its stand-in, its grid and its proportions.
 #include "tess/kxTrimSurface.h"
 
-#include "foundation/kxEps.h"
-
 namespace kxTrim {
 namespace {
 
@@ -51,7 +49,7 @@ Grid SampleGrid(const kxSurface& surface, const Sampling& sampling) {
 
 Grid MiddleGrid(const kxSurface& surface) {
   const GridLines lines{{0, 0.5, 1}};
-  Grid grid{lines, lines, kxArray<kxVector>(9)};
+  Grid grid{{lines, lines}, kxArray<kxVector>(9)};
   for (int k = 0; k < 9; ++k) grid.points[k] = PointAt(surface, grid.At(k % 3, k / 3));
   return grid;
 }
