@@ -9,6 +9,7 @@
 #include "../tests/support/trimmed.h"
 #include "euler/kxEuler.h"
 #include "euler/kxGrpOp.h"
+#include "memory.h"
 #include "surface/kxSfSet.h"
 #include "world.h"
 
@@ -23,14 +24,19 @@ struct Case {
 };
 using Shape = Case (*)(int size);
 
-Case Plate(int holes) {
+// Every other row is shifted by so much of the pitch.
+Case Perforated(int holes, double shift) {
   const int columns = static_cast<int>(std::ceil(std::sqrt(holes)));
-  const double side = 20.0 * columns;
+  const double side = 20.0 * (columns + shift);
   TrimmedFace face = TrimmedFace{Square(side)}.Add(Through(Rectangle(0, 0, side, side)));
-  for (int k = 0; k < holes; ++k)
-    face.Add(Circle(20 * kxVector(k % columns + 0.5, k / columns + 0.5, 0), 6, -1));
+  for (int k = 0; k < holes; ++k) {
+    const int row = k / columns;
+    face.Add(Circle(20 * kxVector(k % columns + 0.5 + row % 2 * shift, row + 0.5, 0), 6, -1));
+  }
   return {face, {}, {.area = side * side - holes * 36 * pi, .slack = 0.02}};
 }
+Case Plate(int holes) { return Perforated(holes, 0); }
+Case Staggered(int holes) { return Perforated(holes, 0.5); }
 
 Case Disc(int corners) {
   return {TrimmedFace{Square(100)}.Add(Through(Regular({50, 50, 0}, 50, corners))),
@@ -79,6 +85,7 @@ void Report(benchmark::State& state, int triangles) {
 void Trim(benchmark::State& state, Shape shape) {
   const World world;
   const Case c = shape(state.range(0));
+  WarmMemory(std::size_t{32'000} * c.face.bounds.Size());
   kxPolygon mesh;
   for (auto _ : state) mesh = c.face.Mesh(c.how);
   const std::string fault = mesh.TstErr() ? "marked as doubtful" : Soup(mesh).Fault(c.wish);
@@ -133,6 +140,8 @@ void FlatFaces(benchmark::State& state) {
   BENCHMARK_CAPTURE(Evaluate, shape, shape)->Arg(a)->Arg(b)->Arg(c)->MinTime(0.1)
 
 SHAPE(Plate, 10, 100, 1000);
+BENCHMARK_CAPTURE(Trim, SquareRows, Plate)->Arg(1000)->Arg(20000);
+BENCHMARK_CAPTURE(Trim, StaggeredRows, Staggered)->Arg(1000)->Arg(20000);
 SHAPE(Disc, 100, 1000, 10000);
 SHAPE(AlongGridLines, 40, 400, 4000);
 SHAPE(Cylinder, 200, 20, 2);
