@@ -1,6 +1,7 @@
 // The transforms of whole shells. They change the geometry data in place, so no handle outside the shell may
 // share it.
 #include <algorithm>
+#include <cmath>
 
 #include "basic/kxEdit.h"
 #include "curve/kxCurve.h"
@@ -160,6 +161,12 @@ struct kxEdit::Shell {
 
   // An enlarged curve can miss its vertices by more than the tolerance: its ends are put onto them.
   static bool Enlarges(double factor) { return factor > 1 + kxCurEps().Eps1(); }
+  static bool Enlarges(const kxMatrix& m) {  // skew axes can lengthen a diagonal without growing themselves
+    kxVector origin, x, y, z;
+    m.OrigAxis(&origin, &x, &y, &z);
+    const auto bound = [&](const kxVector& a) { return std::abs(a * x) + std::abs(a * y) + std::abs(a * z); };
+    return Enlarges(std::sqrt(std::max({bound(x), bound(y), bound(z)})));
+  }
   static void SnapEnds(kxShell* shell) {
     kxRing::ForEach(shell->topEdge_, [](kxEdge* edge) {
       kxCurve* const curve = edge->curve_;
@@ -220,11 +227,7 @@ void kxBasic0::TrsShl(kxShell* shell, const kxMatrix& given) {
   const kxMatrix mat = kxEdit::TrueToFlag(given);
   const kxMatrix inverse = kxEdit::Inverse(mat);
   if (log) kxEdit::Inverse(inverse);  // what undo asks
-  kxVector origin, axes[3];
-  mat.OrigAxis(&origin, &axes[0], &axes[1], &axes[2]);
-  const bool enlarges =
-      std::any_of(axes, axes + 3, [](const kxVector& axis) { return Shell::Enlarges(axis.Length()); });
-  Shell::Transform(this, shell, mat, enlarges,
+  Shell::Transform(this, shell, mat, Shell::Enlarges(mat),
                    [&](auto& data, bool back) { data.Trans(back ? inverse : mat); });
   if (log) log->HTrsShl(shell->ElID(), mat);
 }

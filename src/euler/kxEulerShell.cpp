@@ -22,6 +22,15 @@ void DropExactShapes(const kxShell* s) {
   }
 }
 
+// A whole exact circle can't follow two vertices that an enlargement parts.
+void DropOpenedCircles(const kxShell* s, double factor) {
+  for (const kxEdge* e = s->TopEd(); e; e = e->NextEd()) {
+    kxCurve* const curve = CurveOf(e);
+    if (curve->TstAuto() || !Meets(curve->StrPnt(), curve->EndPnt())) continue;
+    if (!Meets(factor * PointOf(e->LfHf()).PosPrm(), factor * PointOf(e->RtHf()).PosPrm())) curve->ClrCano();
+  }
+}
+
 }  // namespace
 
 void kxEuler0::MvShl(kxShell* s, const kxVector& move) {
@@ -56,6 +65,7 @@ void kxEuler0::SclShl(kxShell* s, const kxVector& centre, double factor) {
 void kxEuler0::MainSclShl(kxShell* s, const kxVector& centre, double factor) {
   makeIsoShell(s);
   if (factor != 1) CopyLooseCurves(s);
+  if (factor > 1) DropOpenedCircles(s, factor);
   Basic()->SclShl(s, centre, factor);
 }
 

@@ -14,7 +14,13 @@ namespace {
 // The narrowest indices that leave their two highest values to the marks of a list.
 int IndexWidth(int tableSize) { return tableSize < 0xFE ? 1 : tableSize < 0xFFFE ? 2 : 4; }
 
-bool IsUnplaced(const kxGroup& group) { return !group.MatCP() || group.MatCP()->IsUnit(kxCurEps().Eps0()); }
+// A move that leaves each point the same is none: the replay of far placements from a text file leaves such.
+bool IsUnplaced(const kxGroup& group) {
+  if (!group.MatCP()) return true;
+  kxMatrix placement = *group.MatCP();
+  const kxVector move = kxVector() * placement;
+  return move.IsZero(kxCurEps().Eps1()) && placement.Move(-move).IsUnit(kxCurEps().Eps0());
+}
 
 bool DrawsAxes(const kxGroup* group) { return group->GetAttr(KX_ATNM_G_AXSDRW) != nullptr; }
 

@@ -146,6 +146,13 @@ TEST_F(Shells, EdgesThatShareACurveKeepItOnTheirVerticesAtAnyScale) {
   }
 }
 
+TEST_F(Shells, AShearThatLengthensNoAxisKeepsCurvesOnTheirVertices) {
+  kxHalf* const start = Dot({});
+  Draw(start, {4 + 6.5e-7, 6.5e-7, 0}, Bezier({}, {4, 0, 0}));
+  const kxMatrix shear({}, {1, 0, 0}, {0.8, 0.6, 0}, {0, 0, 1}, 1e-6, 1e-9, kxPrjNone);
+  Step([&] { euler->TrsShl(ShellOf(start), shear); });
+}
+
 TEST_F(Shells, ACopyComesLastInTheSameGroup) {
   kxPoint point = Point({});
   kxShell *const first = ShellOf(euler->Mcss(kxCsBezier, &point)), *const second = ShellOf(Box());

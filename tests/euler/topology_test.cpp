@@ -223,6 +223,13 @@ TEST_F(Topology, AWholeCircleIsExactUntilItIsOpened) {
   euler->Kve(h->NextHf(), nullptr);
   expectOnVertices(h, false);
 
+  for (const double gap : {0.0, 7e-7}) {  // an enlargement parts two vertices that just meet
+    h = circle();
+    euler->Xpt(h->MateHf()->HfVx(), Point({2, -gap, 0}));
+    Step([&] { euler->SclShl(ShellOf(h), {}, 32); });
+    expectOnVertices(h, gap == 0);
+  }
+
   kxCurve whole = circle()->Curve3D();
   h = Dot(start);
   euler->Mef(h, h, &whole);  // with one vertex, it follows as a whole

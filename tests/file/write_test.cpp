@@ -701,6 +701,12 @@ TEST_F(Writing, AShellWithALoneVertexBesideEdgesIsLeftOut) {
   EXPECT_EQ(ReadBack(Written(model))->AllShl().Size(), 1);
 }
 
+// As the undo of far placements leaves it, when they were read from a text file.
+TEST_F(Writing, ABodyThatIsMovedOnlyByRoundingIsNotPlaced) {
+  Euler()->TrsGrp(Body({Box()}), kxMatrix().Move(1e-7 * xAxis));
+  EXPECT_EQ(ReadBack(Written(model))->AllShl().Size(), 1);
+}
+
 TEST_F(Writing, ARefusalKeepsTheOldFileAndTheCurrentModel) {
   const struct {
     const char* name;
@@ -709,6 +715,8 @@ TEST_F(Writing, ARefusalKeepsTheOldFileAndTheCurrentModel) {
     bool isUntouched;
   } cases[] = {
       {"a placed body", [](kxGroup* body) { Euler()->TrsGrp(body, kxMatrix().Move(xAxis)); }, "Assert", true},
+      {"a body that is hardly turned",
+       [](kxGroup* body) { Euler()->TrsGrp(body, kxMatrix().Rotate(zAxis, 1e-7)); }, "Assert", true},
       {"a placed top group", [](kxGroup* body) { Euler()->TrsGrp(body->TopPrGrp(), kxMatrix().Move(xAxis)); },
        "Assert", true},
       {"a nested assembly",
