@@ -2,6 +2,7 @@
 #include <array>
 
 #include "tess/kxTrimRing.h"
+#include "tess/kxTrimSurface.h"
 
 namespace kxTrim {
 namespace {
@@ -83,7 +84,7 @@ class Divider {
         if (!made) {
           ++fruitless;
           if (reach == Reach::Cell && fruitless == mostFruitlessInCells) break;
-          if (reach == Reach::Face && fruitless == mostFruitless) shell_.LimitToTangle();
+          if (reach == Reach::Face && fruitless == mostFruitless) shell_.LimitToOverlap();
           continue;
         }
         waiting_.push_back({made->loop->face, reach});
@@ -113,7 +114,7 @@ class Divider {
       for (Half* other : Round(face->outer->first)) {
         if (other == half || other == half->next || other == half->prev) continue;
         if (other->vertex == half->vertex) return false;
-        if (!IsSame(other->vertex->uv, half->vertex->uv, shell_.Eps())) continue;
+        if (!MayMerge(other->vertex, half->vertex)) continue;
         waiting_.push_back({shell_.Pinch(half, other), Reach::Cell});
         waiting_.push_back({face, Reach::Cell});
         return true;
@@ -122,13 +123,28 @@ class Divider {
     return false;
   }
 
+  // Not with a repeated corner: all of a pole's side is one place, but its corners may be several points.
+  bool MayMerge(const Vertex* a, const Vertex* b) const {
+    const auto repeats = [](const Vertex* vertex) { return vertex->corner && vertex->corner->repeats; };
+    return IsSame(a->uv, b->uv, shell_.Eps()) && !repeats(a) && !repeats(b);
+  }
+
   // The last resort: whatever the triangles look like, they leave no gap in the solid.
   void CutOffCorners(Face* face) {
-    hasForced_ = true;
     while (face->IsOpen()) {
       Half* const tip = LeastHarmfulCorner(face->outer);
+      hasForced_ |= !IsHarmless(tip);
       shell_.Mef(tip->next, tip->prev, EdgeKind::Ring);
     }
+    hasForced_ |= !IsHarmless(face->outer->first);
+  }
+
+  // Its triangle turns with the loop, or is one point in space, as where outlines touch along a pole's side.
+  bool IsHarmless(const Half* tip) const {
+    const auto isAtTip = [at = tip->vertex->corner](const Vertex* other) {
+      return at && other->corner && other->corner->pos.IsSame(at->pos, 2 * EdgeSlack());
+    };
+    return Ear(tip).Height(shell_) > shell_.Eps() || (isAtTip(tip->prev->vertex) && isAtTip(tip->End()));
   }
 
   // One without area; else the smallest that turns with the loop and holds no other vertex; else the

@@ -76,16 +76,6 @@ bool IsBlocked(const Shell& shell, Index& index, const Vertex* from, const Verte
   return index.FindAlong(edge, face, blocks) != nullptr;
 }
 
-// Counts the sides that pass on the right of the point.
-bool Encloses(const Loop* loop, Uv p) {
-  bool isInside = false;
-  for (const Half* half : Round(loop->first)) {
-    const Segment side = half->Span();
-    if (side.Passes(p.v) && side.UAt(p.v) > p.u) isInside = !isInside;
-  }
-  return isInside;
-}
-
 }  // namespace
 
 std::optional<Wings> FindWings(const Shell& shell, const Vertex* from, const Vertex* to, const Face* face,
@@ -124,6 +114,16 @@ Half* makeEdVxVx(Shell& shell, Index& index, Vertex* from, Vertex* to, Face* fac
   }
   index.Add(from->half);
   return from->half;
+}
+
+// Counts the sides that pass on the right of the point.
+bool Encloses(const Loop* loop, Uv p) {
+  bool isInside = false;
+  for (const Half* half : Round(loop->first)) {
+    const Segment side = half->Span();
+    if (side.Passes(p.v) && side.UAt(p.v) > p.u) isInside = !isInside;
+  }
+  return isInside;
 }
 
 void moveFcRing(Shell& shell, Face* oldFace, Face* newFace) {

@@ -28,6 +28,8 @@ bool Meet(const Segment& a, const Segment& b, double eps);
 // That splits the face or joins two of its loops. Returns the half that leaves `from`, or null.
 Half* makeEdVxVx(Shell& shell, Index& index, Vertex* from, Vertex* to, Face* face, Slivers slivers);
 
+bool Encloses(const Loop* loop, Uv p);
+
 // After a split: hands the new face those holes of the old one that it encloses.
 void moveFcRing(Shell& shell, Face* oldFace, Face* newFace);
 

@@ -43,13 +43,14 @@ class FootFinder {
   };
 
   bool Counts(const Foot& foot) const;
+  bool Suffices(const Foot& foot) const;
   void Improve(std::optional<Foot>& foot, const std::optional<Foot>& other) const;
   Found Search(const kxVector& point, std::span<const Guess> guesses);
   Uv WithoutJump(const kxVector& point, const Found& found, const Progress& side);
 
-  std::optional<Foot> Project(const kxVector& point, Guess guess) const;
+  std::optional<Foot> Project(const kxVector& point, Guess guess);
   std::optional<Foot> AskSurface(const kxVector& point, Guess guess, bool inside) const;
-  bool LeavesSurface(const kxVector& point, const Foot& foot) const;
+  double BeyondBorder(const kxVector& point, const Foot& foot) const;
   bool IsBeside(const Foot& foot) const;
   // A search that can't fail. The foot may lie a hundredth outside the square.
   Foot projPntForce(const kxVector& point);
@@ -59,7 +60,8 @@ class FootFinder {
   const bool isPlane_;
   const std::uint64_t pieces_;  // of the surface
   std::optional<Grid> coarse_;  // where the forced search starts; made when first needed
-  double offSurface_ = 0;       // how far the boundary has proved to lie from the surface
+  double offSurface_ = 0;       // how far the boundary has proved to lie from the surface,
+  double offBorder_ = 0;        // and beyond its border
 };
 
 }  // namespace kxTrim

@@ -149,9 +149,14 @@ class CellSweep {
     }
     Face* const oldFace = wings->from->loop->face;
     Face* const newFace = shell_.Mef(wings->from, wings->to, EdgeKind::Grid);
-    const bool mayHoldLoops = !near_.empty() || newFace->outer->sides > 4;
-    if (mayHoldLoops) moveFcRing(shell_, oldFace, newFace);
+    if (MayHoldLoops(newFace->outer)) moveFcRing(shell_, oldFace, newFace);
     return true;
+  }
+
+  // A cell, or half of one, can hold only loops whose sides are near.
+  bool MayHoldLoops(const Loop* rim) const {
+    const auto isHeld = [rim](const Segment& side) { return Encloses(rim, side.from); };
+    return rim->sides > 4 || std::ranges::any_of(near_, isHeld);
   }
 
   Shell& shell_;

@@ -40,10 +40,12 @@ void AddNormals(kxPolygon& mesh, Shell& shell, const kxSurface& surface, Normals
   }
 }
 
-// The triangle on a side that leads to a repeated corner has no area in space.
+// The triangle on a side that leads to a repeated corner has no area in space, unless the side's start has
+// been merged into another point.
 bool IsOnRepeat(const Face* face) {
   return std::ranges::any_of(Round(face->outer->first), [](const Half* half) {
-    return half->kind == EdgeKind::Boundary && half->End()->corner->repeats;
+    const Corner *const from = half->vertex->corner, *const to = half->End()->corner;
+    return half->kind == EdgeKind::Boundary && to->repeats && to->pos.IsSame(from->pos, 0);
   });
 }
 

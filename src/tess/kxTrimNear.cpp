@@ -11,6 +11,11 @@ constexpr double penalty = 1e6;  // on the cost of an edge without length, or al
 constexpr int stepsPerCost = 4;  // the work of rating a candidate,
 constexpr int stepsPerTry = 32;  // and of taking it from the heap and trying its corners
 
+// Asks the one with fewer edges: the end of a long side may have thousands.
+bool AreJoined(const Vertex* a, const Vertex* b) {
+  return a->edges <= b->edges ? getEdVxVx(a, b) : getEdVxVx(b, a);
+}
+
 }  // namespace
 
 NearVertices::NearVertices(Shell& shell, Index& index, const Taste& taste, Half* start, Reach reach,
@@ -59,8 +64,8 @@ void NearVertices::Scan(const Batch& batch, Visit visit) const {
     if (Dot(d, d) >= batch.limit || !IsInReach(other) || Dot(d, towards_) < -shell_.Eps()) return;
     const double cost = Cost(d);
     const bool isDue = cost >= batch.least && cost < batch.limit;
-    shell_.Spend(stepsPerCost + (isDue ? vertex_->edges : 0));
-    if (isDue && other != vertex_ && !getEdVxVx(vertex_, other)) visit(other, cost);
+    shell_.Spend(stepsPerCost + (isDue ? std::min(vertex_->edges, other->edges) : 0));
+    if (isDue && other != vertex_ && !AreJoined(vertex_, other)) visit(other, cost);
   });
 }
 

@@ -45,20 +45,23 @@ void SortAcross(kxList<Slope>& slopes, Budget& budget) {
   }
 }
 
-// The gaps between neighbours in which they cross, or that are covered twice.
-std::size_t OverlapsInSlab(const kxList<Slope>& slopes, double height, double eps) {
-  std::size_t count = 0;
+// What the sweep has found between neighbours.
+struct Findings {
+  std::size_t crossings = 0;
+  bool isCoveredTwice = false;
+};
+
+void SearchSlab(const kxList<Slope>& slopes, double height, double eps, Findings& found) {
   int winding = 0;
   for (std::size_t i = 1; i < slopes.size(); ++i) {
     const Slope &left = slopes[i - 1], &right = slopes[i];
     winding += left.winding;
-    const double twice = std::abs(winding) > 1 ? right.Middle() - left.Middle() : 0;
-    const double depth = std::max({twice, left.bottom - right.bottom, left.top - right.top});
-    // The depth is measured along u, but counts across the flatter side.
+    // A depth is measured along u, but counts across the flatter side.
     const double run = std::max(std::abs(left.top - left.bottom), std::abs(right.top - right.bottom));
-    count += depth * height > eps * (height + run);
+    const auto counts = [&](double depth) { return depth * height > eps * (height + run); };
+    found.crossings += counts(std::max(left.bottom - right.bottom, left.top - right.top));
+    found.isCoveredTwice |= std::abs(winding) > 1 && counts(right.Middle() - left.Middle());
   }
-  return count;
 }
 
 }  // namespace
@@ -68,22 +71,26 @@ Overlap OverlapOf(const Outlines& outlines, double eps, Budget& budget) {
   if (CornerCount(outlines) < fewestCorners) return Overlap::None;
   const kxList<Slope> all = SlopesOf(outlines);
   kxList<Slope> slopes;  // those in the slab, from left to right
-  std::size_t count = 0;
+  Findings found;
   auto next = all.begin();
   for (double bottom = all[0].side.from.v, top;; bottom = top) {
     for (; next != all.end() && next->side.from.v <= bottom; ++next) slopes.push_back(*next);
     std::erase_if(slopes, [&](const Slope& slope) { return slope.side.to.v <= bottom; });
-    if (slopes.empty() && next == all.end()) return count ? Overlap::Local : Overlap::None;
+    if (slopes.empty() && next == all.end()) break;
     budget.Spend(stepsPerCut * slopes.size());
 
     top = next != all.end() ? next->side.from.v : slopes[0].side.to.v;
     for (const Slope& slope : slopes) top = std::min(top, slope.side.to.v);
-    if (top - bottom <= eps) continue;
+    if (top - bottom <= eps) {  // in a row of holes, rounding makes as many such slabs as there are holes
+      top = std::max(top, bottom + eps);
+      continue;
+    }
     for (Slope& slope : slopes) slope.bottom = slope.side.UAt(bottom), slope.top = slope.side.UAt(top);
     SortAcross(slopes, budget);
-    count += OverlapsInSlab(slopes, top - bottom, eps);
-    if (count > all.size()) return Overlap::Tangle;
+    SearchSlab(slopes, top - bottom, eps, found);
+    if (found.crossings > all.size()) return Overlap::Tangle;
   }
+  return found.crossings || found.isCoveredTwice ? Overlap::Local : Overlap::None;
 }
 
 }  // namespace kxTrim

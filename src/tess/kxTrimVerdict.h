@@ -19,7 +19,7 @@ namespace kxTrim {
 enum class Overlap {
   None,
   Local,   // as where the chords of a cusp cross
-  Tangle,  // in more places than the outlines have sides
+  Tangle,  // more crossings than the outlines have sides
 };
 
 // How much sides cross, or the outlines wind more than once round a part of the square, by more than eps.

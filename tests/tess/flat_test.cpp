@@ -213,8 +213,29 @@ TEST_F(FlatTest, ACuspIsNoTangle) {
     kxTrim::Verdict(outlines, kxTrim::Closure(surface), false, budget).LimitSearches(shell);
     return Raised([&] { shell.Spend(100'000'000); });
   };
+  Region cusps{{Rectangle(0, 0, size, size)}};  // side by side, so that a line of v passes many overlaps
+  for (int k = 0; k < 1000; ++k) {
+    const kxVector at(0.09 * (k + 1), Between(10, 11), 0);
+    cusps.loops.push_back({at, at + kxVector(0.04, 50, 0), at + kxVector(0.02, 60, 0),
+                           at + kxVector(0, 50, 0), at + kxVector(0.04, 0, 0)});
+    std::ranges::reverse(cusps.loops.back());
+  }
   EXPECT_EQ(spend(horned), "");
+  EXPECT_EQ(spend(cusps), "");
   EXPECT_EQ(spend({{Tangle(4001)}}), "InvSurface");
+}
+
+// Its sides lie on each other, so that many corners in a row have no diagonal.
+TEST_F(FlatTest, ALongHornLeavesTheRestOfTheFaceItsWork) {
+  Region horned = Perforated(20);
+  Points& outer = horned.loops[0];
+  for (int k = -40; k <= 40; ++k) outer.emplace_back(std::abs(k + 0.25) - 41, 50, 0);
+  std::ranges::rotate(outer, outer.end() - 60);
+  const kxTrim::Outlines outlines = OutlinesOf(horned);
+  kxTrim::Budget budget;
+  kxTrim::Shell shell(outlines, false, 0, budget);
+  EXPECT_EQ(kxTrim::genOuterTriangle(shell, oneCell, {.outsideIn = true}, false), kxTrim::Cover::Forced);
+  EXPECT_EQ(Raised([&] { shell.Spend(70'000'000); }), "");
 }
 
 TEST_F(FlatTest, RandomRegionsAreCoveredOnce) {
@@ -489,4 +510,12 @@ TEST_F(FlatTest, MemoryMayRunOutAnywhere) {
   const TrimmedFace face = Perforated(2).On(Gridded(size, 4, 4));
   const double tolerance = kxCurEps().EpsMdl();
   EXPECT_GT(FailEachAllocation([&] { face.Mesh(); }, [&] { EXPECT_EQ(kxCurEps().EpsMdl(), tolerance); }), 10);
+
+  const kxTrim::Outlines sheet = OutlinesOf(Perforated(12));  // large enough for buckets
+  const auto index = [&] {
+    kxTrim::Budget budget;
+    kxTrim::Shell shell(sheet, false, 0, budget);
+    kxTrim::Index(shell, oneCell, 1);
+  };
+  EXPECT_GT(FailEachAllocation(index, [] {}), 10);
 }
