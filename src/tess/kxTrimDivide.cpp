@@ -123,7 +123,7 @@ class Divider {
     return false;
   }
 
-  // Not with a repeated corner: all of a pole's side is one place, but its corners may be several points.
+  // Never a repeated corner: the other one may be a point beside the pole that a neighbouring face has too.
   bool MayMerge(const Vertex* a, const Vertex* b) const {
     const auto repeats = [](const Vertex* vertex) { return vertex->corner && vertex->corner->repeats; };
     return IsSame(a->uv, b->uv, shell_.Eps()) && !repeats(a) && !repeats(b);
