@@ -76,3 +76,10 @@ kxBool kxBox::IntPlane(const kxVector& p, const kxVector& n) const {
   const kxVector below = Min(a, b), above = Max(a, b);
   return below.X() + below.Y() + below.Z() <= 0 && above.X() + above.Y() + above.Z() >= 0;
 }
+
+double kxNear(const kxBox& box, double tol, double share) {
+  constexpr double fileRounding = 0x1p-21;  // of a coordinate, after a few operations on rounded ones
+  const double size = (box.MaxPnt() - box.MinPnt()).Length();
+  const double farthest = std::max(box.MinPnt().Length(), box.MaxPnt().Length());
+  return std::min(tol, std::max({kxCurEps().Eps1(), share * size, fileRounding * farthest}));
+}

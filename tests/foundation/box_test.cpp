@@ -137,3 +137,21 @@ TEST(Box, LinesAgreeWithClipping) {
   }
   EXPECT_GT(hits, 1000);
 }
+
+TEST(Box, NearFollowsTheSizeOfASmallShape) {
+  const struct {
+    kxVector from;
+    double diagonal, near;
+  } rows[] = {
+      {O, 1000, 1e-3},                          // Tol1 from a size of 100 on
+      {O, 100, 1e-3},                           //
+      {O, 10, 1e-4},                            //
+      {O, 0.02, 1e-6},                          // at least Eps1
+      {kxVector(100, 0, 0), 1, 0x1p-21 * 101},  // what a file rounds off there
+  };
+  for (const auto& row : rows) {
+    const kxBox box(row.from, row.from + kxVector(row.diagonal, 0, 0), kxSpModel, 0);
+    EXPECT_NEAR(kxNear(box), row.near, 1e-12) << row.diagonal;
+  }
+  EXPECT_EQ(kxNear(Cube(), 1e-9), 1e-9);  // a finer tolerance holds
+}
