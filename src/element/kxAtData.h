@@ -43,6 +43,12 @@ enum kxAtClass : int {
 //   user, any length                    #      $
 //   user, saved to model files          +      *
 // Fixed names are told apart by their first eight characters.
+//
+// A logged name is registered with kxWorld::RegAttr before it is set; the registration ends with the last
+// model object. Logged attributes follow the changes of the model: when an element is split, both parts have
+// them; when two become one, it keeps those that have the same value on both. Kfmrh, which makes a face a
+// hole of another, also keeps those that the dying face doesn't have; but a hole of another colour strips the
+// face of its own. Plain attributes stay on the element that was there before.
 class kxAtData : public kxMemory {
   KX_EDITORS
   friend class kxAtHash;
@@ -81,7 +87,8 @@ class kxAtData : public kxMemory {
   virtual char* Encode(kxBool text, int* length) const = 0;  // new char[]; the caller frees it
   virtual kxAtData* Instance() const;                        // empty, of the same class and name
   virtual kxAtData* Copy() const = 0;
-  // A new attribute of this class and name; null, with used 0, when the input ends too early.
+  // A new attribute of this class and name; null, with used 0, when the input ends too early. As text, the
+  // input begins with the line break that stands before the value.
   virtual kxAtData* Decode(kxBool text, const char* buffer, int length, int* used) const = 0;
   virtual void SetData(const void* data, int n) = 0;  // refused while the attribute is shared
   // Overwrites n values from index start and returns a new attribute with the old ones.
@@ -98,8 +105,7 @@ class kxAtData : public kxMemory {
   virtual void OnChgAttr(kxElem*, int /*start*/, int /*sizeDelta*/) const {}
 
   // The hooks: called on the registered prototype before (Pre) and after (Post) an Euler operator changes the
-  // model. Those declared without a body carry the attribute through the change by the rules in
-  // kxAtHooks.cpp.
+  // model. Those declared without a body carry the attribute through the change, as said above.
   virtual void PostMvfs(kxHalf* h) const { Need(h); }
   virtual void PreKvfs(kxHalf* h) const;
   virtual void PostMsss(kxHalf* h) const { Need(h); }

@@ -240,8 +240,9 @@ class kxShell final : public kxTpElem {
   kxStat IsValid() const;
 
   kxBox BndBox(kxBoxType type, kxBool = kxFalse) const;
-  // Area, and volume with centroid and moments of inertia, of the shell transformed by m, measured on a
-  // tessellation with the given settings. False when it can't be measured in full.
+  // Area, and volume with centroid and moments of inertia about the coordinate axes, of the shell transformed
+  // by m, measured on a tessellation with the given settings. False when it can't be measured in full; but
+  // what keeps a face from being meshed is raised by Volume.
   kxBool SfArea(kxTsType ts, int count, double tol, const kxMatrix& m, double* area) const;
   kxBool Volume(kxTsType ts, int count, double tol, const kxMatrix& m, double* volume, kxVector* centroid,
                 kxVector* inertia) const;

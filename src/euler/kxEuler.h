@@ -99,7 +99,9 @@ class kxEuler {
   virtual kxSurface Dsf(kxFace* f);
   // The element keeps its handle, with other geometry; the result is what it had, and takes the exchange
   // back. Given that very handle, they only mark the element as changed; level 0 offers no more of Xsf. Xpt
-  // takes the ends of the curves along, and only a finite point with the model's tolerance.
+  // takes the ends of the curves along, and only a finite point with the model's tolerance. So it bends a
+  // straight edge that is stored as a curve, as sewing needs them; Xcv with an empty curve makes such an edge
+  // automatic first.
   virtual kxSurface Xsf(kxFace* f, const kxSurface& sf);
   virtual kxCurve Xcv(kxEdge* e, const kxCurve& cv);
   virtual kxPoint Xpt(kxVertex* v, const kxPoint& pt);
@@ -146,12 +148,12 @@ class kxEuler {
 
   // The text solid data file: as text or binary, in native byte order or swapped, with the undo history or
   // without. A read tells how the file was written; *history asks for the history, and tells whether it came.
-  // RdShl adds the file's shells and groups to a model as one step, and returns the shells; the model's own
-  // attributes keep their values. A file with a larger tolerance gives that to the model, and empties its
-  // undo history. WrMdl keeps the IDs, WrShl numbers each type of element from 1; neither keeps tags, or
-  // attributes whose name isn't registered. What could not be read is not written: a model that isn't valid
-  // raises kxErrInvModel, a value of another class than its registered name kxErrFileInvAttr. A write or read
-  // that raises has changed neither the old file nor any model.
+  // RdShl adds the file's shells and groups to a model as one step, which is refused within an open one, and
+  // returns the shells; the model's own attributes keep their values. A file with a larger tolerance gives
+  // that to the model, and empties its undo history. WrMdl keeps the IDs, WrShl numbers each type of element
+  // from 1; neither keeps tags, or attributes whose name isn't registered. What could not be read is not
+  // written: a model that isn't valid raises kxErrInvModel, a value of another class than its registered name
+  // kxErrFileInvAttr. A write or read that raises has changed neither the old file nor any model.
   virtual void WrMdl(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history);
   virtual void WrShl(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order);
   virtual kxModel* RdMdl(const char* path, kxBool* text, kxBool* order, kxBool* history);

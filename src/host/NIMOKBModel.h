@@ -22,6 +22,9 @@ class NIMOKBModel {
   // success, and when the level is why it was refused; else 0.
   //
   // Read appends ".r4zum" unless the path holds it somewhere; Write appends it always.
+  //
+  // A model that was read has no history, so its first edit can't be undone: kx_World->Euler()->SetHst(model)
+  // gives it one.
   virtual long Read(const NIMUnicodeString& path, unsigned int* level) = 0;
   // A write renumbers the model and empties its undo history. It holds only the shells of bodies, and not all
   // of those; LIMITS.md says what it leaves out with the answer 0, and what it refuses.

@@ -137,11 +137,11 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   kxBool IsSame(const kxSurface& other, kxBool sample, double tol) const;
   kxBool IsRev(const kxArray<kxBound>& bounds) const;  // whether the normal is against the first boundary's
 
-  // The mesh of the surface, or of its face trimmed by the boundary. Raises nothing: a mesh that can't be
-  // made is empty, and one that stands in for a trimmed face has the flag Err.
+  // The mesh of the surface of a face, whole or trimmed by the boundary; a free surface has none. Raises
+  // nothing: a mesh that can't be made is empty, and one that stands in for a trimmed face has the flag Err.
   kxPolygon Polygon(kxBool trim, kxTriType triType, kxExtType ext, kxTsType type, int n, double tol,
                     int k) const;
-  // The trimmed mesh to measure a face by: what goes wrong is raised.
+  // The trimmed mesh of a face, to measure it by: what goes wrong is raised.
   kxPolygon Mesh(kxTriType triType, kxTsType type, int n, double tol) const;
 
   // The exact shape as vectors: a plane's 6 (0 and the two lengths; a corner, both directions, the normal,
