@@ -30,6 +30,7 @@ int main(int argc, char** argv) try {
   if (argc != 2) return std::fputs("usage: example_build PATH\n", stderr), 2;
   NIMPGXOutput::Redirect(nullptr);  // the kernel's trace lines
   NIMOKBModelImp document;          // the first one starts the world
+  // A model that was read from a file has no history yet: Euler()->SetHst(model) gives it one.
   kxModel* const model = kx_World->Euler()->GenMdl(kxMdlHistory);
   kx_World->Euler()->ChgMdl(model);
   document.SetkxModel(model);

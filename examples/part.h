@@ -106,6 +106,7 @@ inline kxShell* Make() {
   faces.Add({low[3].RevDir(), low[2].RevDir(), low[1].RevDir(), low[0].RevDir()});
   faces.Add({high[0], high[1], high[2], high[3]}, TopSurface());
   AddHole(faces, 0, 2);
+  // Before Xpt moves a corner, Xcv(edge, kxCurve()) lets the straight edges there stay straight.
   return faces.Sew();
 }
 
