@@ -14,28 +14,31 @@ void ForTriangles(const kxPolygon& mesh, Triangle triangle) {
   }
 }
 
+constexpr double rounding = 1e-12;  // a volume that is a smaller share of what it was summed from is none
+
 // The integrals of 1, p and p² (by coordinate) over the body that triangles enclose. By the divergence
 // theorem each triangle adds the integral of x, x²/2 and x³/3 times the x of its normal, and so on for y and
 // z; over a triangle of area A the mean of xᵏ is a symmetric polynomial of its corners.
 struct Mass {
   double volume = 0;
+  double summed = 0;  // the volumes that the triangles add, without their signs
   double first[3] = {};
   double second[3] = {};
 
   void Add(const kxVector& p0, const kxVector& p1, const kxVector& p2) {
     const kxVector normal = (p1 - p0) % (p2 - p0);  // its length is 2A
-    const double eps = kxCurEps().Eps1();
-    if (!(normal.Length2() > eps * eps)) return;
-    volume += p0 * (p1 % p2) / 6;
     AddAxis(0, normal.X(), p0.X(), p1.X(), p2.X());
     AddAxis(1, normal.Y(), p0.Y(), p1.Y(), p2.Y());
     AddAxis(2, normal.Z(), p0.Z(), p1.Z(), p2.Z());
   }
+  bool HasVolume() const { return std::abs(volume) > rounding * summed; }
 
  private:
   void AddAxis(int axis, double normal, double a, double b, double c) {
     const double squares = a * a + b * b + c * c + a * b + b * c + c * a;
     const double cubes = (a + b + c) * (a * a + b * b + c * c) + a * b * c;
+    volume += normal * a / 6;  // summed over the axes, any point of the triangle's plane will do
+    summed += std::abs(normal * a / 6);
     first[axis] += normal * squares / 24;
     second[axis] += normal * cubes / 60;
   }
@@ -47,12 +50,6 @@ kxBool kxShell::SfArea(kxTsType ts, int count, double tol, const kxMatrix& m, do
   if (area) *area = 0;
   if (!ShlSs()) return kxFalse;
 
-  // A uniform scale changes all areas alike, so the faces can be measured as they are.
-  const double eps = kxCurEps().Eps1();
-  kxVector scale, angles, move;
-  const bool isUniform = m.Divide(&scale, &angles, &move, nullptr, eps, kxCurEps().Eps0()) &&
-                         std::abs(scale.X() - scale.Y()) <= eps && std::abs(scale.Y() - scale.Z()) <= eps &&
-                         std::abs(scale.Z() - scale.X()) <= eps;
   kxBool isMeasured = kxTrue;
   double sum = 0;
   for (const kxFace* face = topFace_; face; face = face->NextFc()) {
@@ -60,9 +57,8 @@ kxBool kxShell::SfArea(kxTsType ts, int count, double tol, const kxMatrix& m, do
     try {
       kxPolygon mesh = face->FcSf()->Mesh(kxTriTriangle, ts, count, tol);
       if (mesh.TstErr()) isMeasured = kxFalse;
-      if (!isUniform) mesh.Trans(m);
       double faceArea = 0;
-      ForTriangles(mesh, [&](const kxVector& p0, const kxVector& p1, const kxVector& p2) {
+      ForTriangles(mesh.Trans(m), [&](const kxVector& p0, const kxVector& p1, const kxVector& p2) {
         faceArea += ((p1 - p0) % (p2 - p0)).Length() / 2;
       });
       sum += faceArea;
@@ -70,7 +66,7 @@ kxBool kxShell::SfArea(kxTsType ts, int count, double tol, const kxMatrix& m, do
       isMeasured = kxFalse;
     }
   }
-  if (area) *area = isUniform ? sum * scale.X() * scale.X() : sum;
+  if (area) *area = sum;
   return isMeasured;
 }
 
@@ -95,9 +91,8 @@ kxBool kxShell::Volume(kxTsType ts, int count, double tol, const kxMatrix& m, do
   const double side = (x % y) * z < 0 ? -1 : 1;  // a mirror turns the triangles over
   const double xx = side * mass.second[0], yy = side * mass.second[1], zz = side * mass.second[2];
   if (volume) *volume = side * mass.volume;
-  if (centroid && std::abs(mass.volume) > kxCurEps().Eps1()) {
+  if (centroid && mass.HasVolume())
     *centroid = kxVector(mass.first[0], mass.first[1], mass.first[2]) / mass.volume;
-  }
   if (inertia) *inertia = kxVector(yy + zz, xx + zz, xx + yy);
   return isMeasured;
 }

@@ -55,6 +55,27 @@ TEST_F(MassTest, ACubeHasVolumeCentroidAndInertia) {
   EXPECT_TRUE(Near(inertia, {8 + 18, 14 + 18, 14 + 8}, 1e-11));
 }
 
+TEST_F(MassTest, TheSizeOfABodyAndItsDistanceDoNotMatter) {
+  for (const double side : {1e3, 1.0, 1e-3, 1e-6}) {
+    SCOPED_TRACE(side);
+    const kxVector corner(side * 1000, 0, side * -1000);
+    ASSERT_TRUE(Volume(kxMatrix().Scale(side).Move(corner)));
+    EXPECT_NEAR(volume / (side * side * side), 1, 1e-9);
+    EXPECT_TRUE(Near((centroid - corner) / side, {0.5, 0.5, 0.5}, 1e-6));
+    ASSERT_TRUE(Area(kxMatrix().Scale(side, side, 2 * side).Move(corner)));
+    EXPECT_NEAR(area / (side * side), 10, 1e-9);
+  }
+}
+
+TEST_F(MassTest, TwoSidesOfOneSheetHaveNoCentroid) {
+  Build({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {0, 1, 2, -1, 2, 1, 0, -1});
+  for (const double height : {0.0, 1000.0}) {
+    ASSERT_TRUE(Volume(kxMatrix().Rotate(kxVector(1, 2, 3).Unit(0), 1).Move({0, 0, height})));
+    EXPECT_NEAR(volume, 0, 1e-12);
+    EXPECT_TRUE(centroid.IsZero(0));
+  }
+}
+
 TEST_F(MassTest, AreasFollowTheTransform) {
   ASSERT_TRUE(Area(kxMatrix()));
   EXPECT_NEAR(area, 6, 1e-12);
