@@ -14,10 +14,10 @@ class kxPointFinder {
   static constexpr double reach = 1e-5;
 
   void Reset(std::span<const kxVector> points);  // they must stay as they are while Find is used
-  int Find(const kxVector& p) const;             // the first point that matches; -1 when none does
+  // The nearest point that matches, the first of those as near; -1 when none does.
+  int Find(const kxVector& p) const;
 
  private:
-  bool Matches(int i, const kxVector& p) const;
   std::size_t Bucket(std::uint64_t x, std::uint64_t y, std::uint64_t z) const;
 
   std::span<const kxVector> points_;

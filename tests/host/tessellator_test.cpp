@@ -143,6 +143,15 @@ TEST_F(Tessellator, GivesTrianglesWhateverTheTypeAndASeamTwice) {
   }
 }
 
+TEST_F(Tessellator, KeepsTheEdgesOfAFoilOnTheirSide) {
+  constexpr double thickness = 8e-6;
+  Body({Box({}, {1, 1, thickness})});
+  const Store store = Run();
+  EXPECT_EQ(store.Count('e'), 12);
+  for (const Store::Edge& edge : store.edges)
+    EXPECT_GT((edge.points.front() - edge.points.back()).Length(), 0.9 * thickness);
+}
+
 TEST_F(Tessellator, TakesTheEdgesOfHolesAlong) {
   Points points = Rectangle(0, 0, 9, 9);
   for (const kxVector& p : Backwards(Rectangle(3, 3, 6, 6))) points.push_back(p);

@@ -78,7 +78,8 @@ TEST(Nearest, RefusesWhatIsNotMadeOfTriangles) {
   EXPECT_EQ(error({0, 1, 2, -1}, kxPolygon::Cvx, NAN), "Assert");
 }
 
-// Clusters so tight that they lie across cells, and hold several matches.
+// Clusters so tight that they lie across cells, and hold several matches. Every other point is a copy of an
+// earlier one, and some are looked for right where they lie.
 TEST(PointFinder, FindsWhatAScanFinds) {
   std::mt19937 random(1);
   std::uniform_real_distribution<double> near(-3e-5, 3e-5);
@@ -90,15 +91,17 @@ TEST(PointFinder, FindsWhatAScanFinds) {
   for (const auto& [count, offset] :
        {std::pair(300, 0.0), {10, 1.0}, {300, -5000.0}, {40, 1e300}, {40, NAN}}) {
     std::vector<kxVector> points(count);
-    for (kxVector& point : points) point = draw(offset);
+    for (int i = 0; i < count; ++i) points[i] = i % 2 ? points[random() % i] : draw(offset);
     finder.Reset(points);
     for (int i = 0; i < 2000; ++i) {
-      const kxVector p = draw(offset);
-      const auto first = std::ranges::find_if(points, [&](const kxVector& q) {
-        return std::abs(q.X() - p.X()) < 1e-5 && std::abs(q.Y() - p.Y()) < 1e-5 &&
-               std::abs(q.Z() - p.Z()) < 1e-5;
-      });
-      ASSERT_EQ(finder.Find(p), first == points.end() ? -1 : first - points.begin());
+      const kxVector p = i % 4 ? draw(offset) : points[random() % count];
+      int nearest = -1;
+      for (int j = 0; j < count; ++j) {
+        const kxVector d = points[j] - p;
+        const bool matches = std::abs(d.X()) < 1e-5 && std::abs(d.Y()) < 1e-5 && std::abs(d.Z()) < 1e-5;
+        if (matches && (nearest < 0 || d.Length2() < (points[nearest] - p).Length2())) nearest = j;
+      }
+      ASSERT_EQ(finder.Find(p), nearest);
     }
   }
 }

@@ -41,9 +41,10 @@ inline kxShell* Wire(const Points& points, const std::vector<int>& indices) {
   return Euler()->GenShl(lines, kxCsAll, nullptr, nullptr)[0]->Shl();
 }
 
-inline kxShell* Box(const kxVector& corner = {}, double size = 10) {
+inline kxShell* Box(const kxVector& corner = {}, const kxVector& size = {10, 10, 10}) {
   Points points;
-  for (int i = 0; i < 8; ++i) points.push_back(corner + size * kxVector(i & 1, i >> 1 & 1, i >> 2));
+  for (int i = 0; i < 8; ++i)
+    points.push_back(corner + kxVector(i & 1 ? size.X() : 0, i & 2 ? size.Y() : 0, i & 4 ? size.Z() : 0));
   return Polyhedron(points, {0, 2, 3, 1, -1, 4, 5, 7, 6, -1, 0, 1, 5, 4, -1,
                              2, 6, 7, 3, -1, 0, 4, 6, 2, -1, 1, 3, 7, 5, -1});
 }
