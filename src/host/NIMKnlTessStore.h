@@ -32,8 +32,9 @@ class NIMKnlTessStore {
   virtual void StoreEdge(int /*id*/, unsigned char /*flag*/, int /*pointCount*/, float* /*points*/,
                          kxVector* /*cano*/, int* /*canoCount*/) {}
 
-  // A mesh with one normal a point and three offsets a triangle. The six arguments after the triangles' count
-  // are null and 0.
+  // A mesh with one normal a point and three offsets a triangle. Several points may lie in one place: on a
+  // seam, and at the tip of a cone, where each triangle has its own. The six arguments after the triangles'
+  // count are null and 0.
   virtual void StoreFace(int /*id*/, unsigned char /*flag*/, float* /*points*/, int /*pointFloats*/,
                          float* /*normals*/, int /*normalFloats*/, int* /*triangles*/, int /*triangleCount*/,
                          int*, int, int*, int*, int, int*, kxVector* /*cano*/, int* /*canoCount*/) {}

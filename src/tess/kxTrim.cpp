@@ -70,6 +70,7 @@ class Job {
     // The mesh.
     kxPolygon mesh = MeshPoints(shell, grid, surface_, normals_);
     AddIndices(mesh, triType_, shell, grid, verdict.IsMarked() ? StripPlan() : plan);
+    if (normals_ == Normals::OfSurface) SplitTips(mesh, shell, closure_);
     if (KeepsPolygons()) mesh.ClrCvx();
     if (verdict.IsMarked()) mesh.SetErr();
     return mesh;

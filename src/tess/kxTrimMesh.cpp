@@ -7,6 +7,9 @@
 namespace kxTrim {
 namespace {
 
+constexpr double besideTip = 0.01;    // how far into its triangle a tip's normal is taken, as a share
+constexpr double sameNormal = 0.999;  // the cosine between two normals that are drawn as one
+
 bool IsMissing(const kxVector& normal) { return !(normal.Length2() > 0.5); }
 
 // Of the triangles round a vertex, weighted by their areas.
@@ -63,6 +66,19 @@ kxIntAry FaceIndices(Shell& shell) {
   return indices;
 }
 
+// The place beside a triangle's corner on a pole, towards the middle of the side across. None for any other
+// corner, nor when a second one lies on that pole: such a triangle has no area.
+std::optional<Uv> PlaceBesideTip(const Closure& closure, Uv tip, Uv next, Uv last) {
+  for (const Direction& direction : closure.directions) {
+    const std::optional<int> pole = direction.PoleAt(tip);
+    if (!pole) continue;
+    if (direction.PoleAt(next) == pole || direction.PoleAt(last) == pole) return {};
+    const Uv across = Between(next, last, 0.5);
+    return Between(direction.At(across.*direction.c, *pole), across, besideTip);
+  }
+  return {};
+}
+
 }  // namespace
 
 kxPolygon MeshPoints(Shell& shell, const Grid& grid, const kxSurface& surface, Normals normals) {
@@ -87,6 +103,29 @@ void AddIndices(kxPolygon& mesh, kxTriType triType, Shell& shell, const Grid& gr
   }
   mesh.GetIdx_() = kxIntAry(run.data(), static_cast<int>(run.size()), 0);
   run[0] == fanMark ? mesh.SetFan() : mesh.SetStrip();
+}
+
+void SplitTips(kxPolygon& mesh, Shell& shell, const Closure& closure) {
+  if (!closure.HasPole() || mesh.TstFan() || mesh.TstStrip()) return;
+  kxList<Uv> places;
+  places.reserve(mesh.PntSize());
+  for (const Vertex& vertex : shell.Vertices()) {
+    if (vertex.half) places.push_back(vertex.uv);
+  }
+  const int* const indices = mesh.GetIdx_().Data();
+  for (int first = 0; first < mesh.IdxSize(); first += 4) {
+    const int corners[] = {indices[first], indices[first + 1], indices[first + 2]};
+    for (int i = 0; i < 3; ++i) {
+      const int tip = corners[i];
+      const std::optional<Uv> beside =
+          PlaceBesideTip(closure, places[tip], places[corners[(i + 1) % 3]], places[corners[(i + 2) % 3]]);
+      if (!beside) continue;
+      const kxVector normal = shell.Sense() * NormalAt(closure.surface, *beside);
+      if (IsMissing(normal) || normal * mesh.GetNorm(tip) > sameNormal) continue;
+      mesh.GetIdx(first + i) = mesh.PntSize();
+      mesh.AddPnt(mesh.GetPnt(tip)).AddNorm(normal);
+    }
+  }
 }
 
 // Through the two corners that are left; with fewer, through the starts of the bound's first sides.

@@ -3,6 +3,7 @@
 
 #include "mesh/kxPolygon.h"
 #include "surface/kxBound.h"
+#include "tess/kxTrimSeam.h"
 #include "tess/kxTrimStrip.h"
 
 class kxSurface;
@@ -19,6 +20,10 @@ kxPolygon MeshPoints(Shell& shell, const Grid& grid, const kxSurface& surface, N
 // The indices: one fan or strip where the plan leads to one, else a run for each face, but none for
 // the triangles without area that repeated corners bring.
 void AddIndices(kxPolygon& mesh, kxTriType triType, Shell& shell, const Grid& grid, const StripPlan& plan);
+
+// Where the surface has another normal on each side of a pole, as at the tip of a cone, each triangle gets a
+// copy of the point with the normal of its side. The copies come after all other points.
+void SplitTips(kxPolygon& mesh, Shell& shell, const Closure& closure);
 
 // One triangle that stands for a face whose outer outline has fewer than three corners.
 kxPolygon CollapsedMesh(const kxBound& bound, const Outline& outline, const kxSurface& surface,

@@ -44,6 +44,9 @@ struct Direction {
 struct Closure {
   explicit Closure(const kxSurface& surface);
 
+  bool HasPole() const {
+    return std::ranges::any_of(directions, [](const Direction& d) { return d.poles[0] || d.poles[1]; });
+  }
   // A sphere or a torus has none, so that a loop on it encloses what lies on either side.
   bool HasBorder() const;
 

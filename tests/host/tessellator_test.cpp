@@ -143,6 +143,29 @@ TEST_F(Tessellator, GivesTrianglesWhateverTheTypeAndASeamTwice) {
   }
 }
 
+TEST_F(Tessellator, GivesTheSeamOfAConeUpToItsTip) {
+  const Profile profile = Profile::Cone(10, 30);
+  kxPoint foot = PointAt(profile.start), tip = PointAt(profile.other);
+  kxCurve rim = Exact(Arc(profile.start, {}, {0, 0, 1}, 2 * pi));
+  kxHalf* const half = Euler()->Msss(kxSsAll, &foot, nullptr);
+  kxShell* const cone = half->HfVx()->VxShl();
+  Euler()->Mef(half, half, &rim);
+  kxHalf* const mantle = cone->TopEd()->LfHf();
+  Euler()->Mev(mantle, &tip, nullptr);
+  for (kxFace* face = cone->TopFc(); face; face = face->NextFc())
+    Euler()->Tsf(face, face == mantle->HfLp()->LpFc() ? Exact(profile.Turned()) : kxSurface());
+  Body({cone});
+
+  const Store store = Run();
+  EXPECT_EQ(store.soup.Fault({.volume = 1000 * pi, .border = 0, .slack = 0.05, .weld = 1e-5}), "");
+  ASSERT_EQ(store.Count('e'), 3);
+  for (const Store::Edge& edge : store.edges) {
+    if (edge.face != edge.otherFace) continue;
+    EXPECT_TRUE(edge.points.front().IsSame(profile.start, 1e-5));
+    EXPECT_TRUE(edge.points.back().IsSame(profile.other, 1e-5));
+  }
+}
+
 TEST_F(Tessellator, KeepsTheEdgesOfAFoilOnTheirSide) {
   constexpr double thickness = 8e-6;
   Body({Box({}, {1, 1, thickness})});

@@ -42,6 +42,19 @@ double Outwards(const kxPolygon& mesh, const Profile& profile) {
   return sum;
 }
 
+// How well the normals in one place fit the triangles there: the least cosine between them, 2 without any.
+double FitAt(const kxVector& place, const Soup& soup) {
+  double least = 2;
+  for (const Soup::Triangle& t : soup.triangles) {
+    kxVector across = (soup.points[t[1]] - soup.points[t[0]]) % (soup.points[t[2]] - soup.points[t[0]]);
+    if (across.Unit(1e-9).IsZero(0)) continue;
+    for (const int corner : t) {
+      if (soup.points[corner].IsSame(place, 1e-9)) least = std::min(least, soup.normals[corner] * across);
+    }
+  }
+  return least;
+}
+
 std::string FaultOf(const kxPolygon& mesh, const MeshWish& wish) {
   return mesh.TstErr() ? "marked as doubtful" : Soup(mesh).Fault(wish);
 }
@@ -270,6 +283,21 @@ TEST_F(CurvedTest, EdgesToTheTipOfAConeStayOnItsMantle) {
       EXPECT_EQ(FaultOf(face.Flipped().Mesh({.tol = 0.05}), wish), "") << name;
     }
   }
+}
+
+TEST_F(CurvedTest, ATipIsShadedOnEachSideAsThatSideLies) {
+  const Sector parts[] = {{}, {0.1, 0.3}, {0, 0.9, 0.5, 1}};
+  for (const Profile& cone : {Profile::Cone(2, 40), Profile::Cone(25, 40), Profile::Cone(40, 4)}) {
+    for (const kxSurface& surface : {cone.Turned(), Transposed(cone.Turned())}) {
+      for (const Sector& part : parts) {
+        const TrimmedFace face = TrimmedFace{surface}.Add(part.Bound(cone));
+        EXPECT_NEAR(FitAt(cone.other, Soup(face.Mesh())), 1, 0.01) << cone.start.X() << ", " << part.t1;
+        EXPECT_NEAR(FitAt(cone.other, Soup(face.Flipped().Mesh())), 1, 0.01);
+      }
+    }
+  }
+  const kxSurface onion = Onion(0);
+  EXPECT_NEAR(FitAt(40 * z, Soup(TrimmedFace{onion}.Add(SeamLoop(onion.IsoPrm(kxPrmU, 0))).Mesh())), 1, 0.01);
 }
 
 // Of three corners the middle one is too far out for the tip, so the outline has a spur that is pinched off.
