@@ -34,6 +34,40 @@ char* kxCurve::Encode(kxBool asText, int* len) const {
   return out.Release(len);
 }
 
+kxCurve kxCurve::FromRecord(DataMaker* makeData, kxBool asText, const char* buf, int len, int* used) {
+  *used = 0;
+  kxStrReader in(asText, buf, len);
+  int isAuto = 0, isReversed = 0, kind = 0;
+  double tol = 0;
+  in.Tag("curve  ");
+  in.Int(isAuto);
+  in.Int(isReversed);
+  in.Double(tol);
+  in.Int(kind);
+  if (!in) return kxCurve();
+
+  kxCurve curve(nullptr, tol);
+  if (kind == kxCvNone) {
+    if (isAuto) curve.SetAuto();
+  } else {
+    kxAssert(!isAuto);
+    int dataLen = 0;
+    const kxPtr<kxCvData> data = makeData(kind & ~kxCvData::crcbit, asText, in.Rest(), in.Left(), &dataLen);
+    if (!in.Skip(dataLen)) return kxCurve();
+    if (kind & kxCvData::crcbit) {
+      int circleLen = 0;
+      const kxPtr<kxAtData> circle(
+          kxAtVector(kxCvData::crcdat).Decode(asText, in.Rest(), in.Left(), &circleLen));
+      if (!in.Skip(circleLen)) return kxCurve();
+      data->SetCrc(circle);  // the curve does without a damaged one
+    }
+    curve = data->SpType() == kxSpModel ? kxCurve(data, tol) : kxCurve(data, nullptr);
+  }
+  if (isReversed) curve.SetDir();
+  *used = in.Used();
+  return curve;
+}
+
 kxCurve::kxCurve(kxCvData* data, kxSfData* surface, double tol)
     : kxPrmHandle(kxElCurve, data, surface, tol) {}
 

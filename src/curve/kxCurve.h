@@ -18,7 +18,6 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   friend class kxGmHandle<kxCurve, kxCvData>;
   friend class kxPrmHandle<kxCurve, kxCvData>;
   friend class kxCvIntpl;
-  friend class kxCvLib1;
 
  public:
   kxCurve() : kxPrmHandle(kxElCurve) {}
@@ -74,6 +73,10 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
 
   int MaxLen(kxBool asText) const;  // no record of this curve is longer
   char* Encode(kxBool asText, int* len) const;
+  // Reads a record for a curve library, which knows the kinds: its function makes the data of one from the
+  // data's own record. Of both, used is 0 when the record is cut off.
+  using DataMaker = kxPtr<kxCvData>(int kind, kxBool asText, const char* buf, int len, int* used);
+  static kxCurve FromRecord(DataMaker* makeData, kxBool asText, const char* buf, int len, int* used);
 
   kxCurve Copy() const;                   // over data of its own
   kxCurve NoList(double tol) const;       // a negative tolerance keeps that of the curve

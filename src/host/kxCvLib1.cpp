@@ -2,7 +2,6 @@
 
 #include "curve/kxCurve.h"
 #include "curve/kxCvLine.h"
-#include "element/kxAtData.h"
 #include "freecurve/kxCvBez3.h"
 #include "freecurve/kxCvCompo.h"
 #include "freecurve/kxCvNurbs.h"
@@ -26,40 +25,8 @@ kxPtr<kxCvData> DecodeData(int kind, kxBool asText, const char* buf, int len, in
 
 }  // namespace
 
-// "curve  ", Auto, reversed, tolerance, kind; then the data record of that kind and, when the kind has the
-// circle bit, the attribute of an exact circle.
 kxCurve kxCvLib1::Decode(kxBool asText, char* buf, int len, int* used) {
-  *used = 0;
-  kxStrReader in(asText, buf, len);
-  int isAuto = 0, isReversed = 0, kind = 0;
-  double tol = 0;
-  in.Tag("curve  ");
-  in.Int(isAuto);
-  in.Int(isReversed);
-  in.Double(tol);
-  in.Int(kind);
-  if (!in) return kxCurve();
-
-  kxCurve curve(nullptr, tol);
-  if (kind == kxCvNone) {
-    if (isAuto) curve.SetAuto();
-  } else {
-    kxAssert(!isAuto);
-    int dataLen = 0;
-    const kxPtr<kxCvData> data = DecodeData(kind & ~kxCvData::crcbit, asText, in.Rest(), in.Left(), &dataLen);
-    if (!in.Skip(dataLen)) return kxCurve();
-    if (kind & kxCvData::crcbit) {
-      int circleLen = 0;
-      const kxPtr<kxAtData> circle(
-          kxAtVector(kxCvData::crcdat).Decode(asText, in.Rest(), in.Left(), &circleLen));
-      if (!in.Skip(circleLen)) return kxCurve();
-      data->SetCrc(circle);  // the curve does without a damaged one
-    }
-    curve = data->SpType() == kxSpModel ? kxCurve(data, tol) : kxCurve(data, nullptr);
-  }
-  if (isReversed) curve.SetDir();
-  *used = in.Used();
-  return curve;
+  return kxCurve::FromRecord(DecodeData, asText, buf, len, used);
 }
 
 kxCurve kxCvLib1::Compo(int n, const double* knots, const kxVector* points, double spanTol, double tol) {

@@ -1,4 +1,4 @@
-// The curve library of level 1: the door to the free-form curves, and the reader of curve records.
+// The curve library of level 1: the door to the free-form curves.
 #pragma once
 
 #include "curve/kxCvLib0.h"

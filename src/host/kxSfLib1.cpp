@@ -2,7 +2,6 @@
 
 #include "construct/kxMeshFill.h"
 #include "curve/kxCurve.h"
-#include "element/kxAtData.h"
 #include "freesurface/kxSfCompo.h"
 #include "freesurface/kxSfGreg3.h"
 #include "freesurface/kxSfNurbs.h"
@@ -13,7 +12,7 @@
 
 // Records and free-form surfaces.
 
-static kxSfData* DecodeData(int kind, kxBool asText, const char* buf, int len, int* used) {
+static kxPtr<kxSfData> DecodeData(int kind, kxBool asText, const char* buf, int len, int* used) {
   switch (kind) {
     case kxSfIsPlane:
       return new kxSfPlane(asText, buf, len, used);
@@ -27,36 +26,8 @@ static kxSfData* DecodeData(int kind, kxBool asText, const char* buf, int len, i
   kxNoModule();
 }
 
-// "surface", Auto, normal reversed, kind; then the data record of that kind and, when the kind has the
-// revolution bit, the attribute of the exact surface of revolution.
 kxSurface kxSfLib1::Decode(kxBool asText, const char* buf, int len, int* used) {
-  *used = 0;
-  kxStrReader in(asText, buf, len);
-  int isAuto = 0, isReversed = 0, kind = 0;
-  in.Tag("surface");
-  in.Int(isAuto);
-  in.Int(isReversed);
-  in.Int(kind);
-  if (!in) return kxSurface();
-
-  kxAssert(!isAuto);  // only the surface of a face can be
-  kxSurface surface;
-  if (kind != kxSfNone) {
-    int dataLen = 0;
-    kxPtr<kxSfData> data(DecodeData(kind & ~kxSfData::rvlbit, asText, in.Rest(), in.Left(), &dataLen));
-    if (!in.Skip(dataLen)) return kxSurface();
-    if (kind & kxSfData::rvlbit) {
-      int recordLen = 0;
-      const kxPtr<kxAtData> record(
-          kxAtVector(kxSfData::rvldat).Decode(asText, in.Rest(), in.Left(), &recordLen));
-      if (!in.Skip(recordLen)) return kxSurface();
-      data->SetRvl(record);  // the surface does without a damaged one
-    }
-    surface = kxSurface(data);
-  }
-  if (isReversed) surface.SetNorm();
-  *used = in.Used();
-  return surface;
+  return kxSurface::FromRecord(DecodeData, asText, buf, len, used);
 }
 
 kxSurface kxSfLib1::Compo(int nu, int nv, const kxArray<kxVector>& points, const kxArray<kxVector>& du,

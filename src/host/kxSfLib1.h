@@ -1,5 +1,5 @@
 // The surface library of level 1: the door to the free-form surfaces, their construction from boundaries and
-// the trimmed tessellation, and the reader of surface records.
+// the trimmed tessellation.
 #pragma once
 
 #include "surface/kxSfLib0.h"

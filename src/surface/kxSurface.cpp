@@ -140,6 +140,36 @@ char* kxSurface::Encode(kxBool asText, int* len) const {
   return out.Release(len);
 }
 
+kxSurface kxSurface::FromRecord(DataMaker* makeData, kxBool asText, const char* buf, int len, int* used) {
+  *used = 0;
+  kxStrReader in(asText, buf, len);
+  int isAuto = 0, isReversed = 0, kind = 0;
+  in.Tag("surface");
+  in.Int(isAuto);
+  in.Int(isReversed);
+  in.Int(kind);
+  if (!in) return kxSurface();
+
+  kxAssert(!isAuto);  // only the surface of a face can be
+  kxSurface surface;
+  if (kind != kxSfNone) {
+    int dataLen = 0;
+    const kxPtr<kxSfData> data = makeData(kind & ~kxSfData::rvlbit, asText, in.Rest(), in.Left(), &dataLen);
+    if (!in.Skip(dataLen)) return kxSurface();
+    if (kind & kxSfData::rvlbit) {
+      int revolutionLen = 0;
+      const kxPtr<kxAtData> revolution(
+          kxAtVector(kxSfData::rvldat).Decode(asText, in.Rest(), in.Left(), &revolutionLen));
+      if (!in.Skip(revolutionLen)) return kxSurface();
+      data->SetRvl(revolution);  // the surface does without a damaged one
+    }
+    surface = kxSurface(data);
+  }
+  if (isReversed) surface.SetNorm();
+  *used = in.Used();
+  return surface;
+}
+
 kxFace* kxSurface::SfFc() const { return static_cast<kxFace*>(TpElem()); }
 
 kxSfType kxSurface::SfType() const {

@@ -21,7 +21,6 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   KX_EDITORS
   friend class kxGmHandle<kxSurface, kxSfData>;
   friend class kxSfIntpl;
-  friend class kxSfLib1;
 
  public:
   kxSurface() : kxGmHandle(kxElSurface) {}
@@ -66,6 +65,10 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
 
   int MaxLen(kxBool asText) const;
   char* Encode(kxBool asText, int* len) const;  // the "surface" record
+  // Reads that record for a surface library, which knows the kinds: its function makes the data of one from
+  // the data's own record. Of both, used is 0 when the record is cut off.
+  using DataMaker = kxPtr<kxSfData>(int kind, kxBool asText, const char* buf, int len, int* used);
+  static kxSurface FromRecord(DataMaker* makeData, kxBool asText, const char* buf, int len, int* used);
 
   kxSfData* SfData() const { return TstAuto() ? nullptr : static_cast<kxSfData*>(data_); }
   kxSurface* SdNext() const { return next_; }  // in the ring of its data
