@@ -6,6 +6,7 @@
 #include "curve/kxCvSeq.h"
 #include "curve/kxPoint.h"
 #include "element/kxWorld.h"
+#include "foundation/kxLog.h"
 #include "surface/kxSfSet.h"
 #include "surface/kxSurface.h"
 
@@ -187,6 +188,23 @@ void kxModel::DoubtAll() {
   kxRing::ForEach(topShell_, [](kxShell* shell) { shell->Doubt(); });
 }
 
+// Tells the log which shell it is, and the first of its elements whose geometry is missing or doesn't fit.
+static void LogIncomplete(const kxShell& shell) {
+  kxLPrintf("Shell %d of model %d is incomplete", shell.ElID(), shell.ShlMdl()->ElID());
+  bool isFound = false;
+  const auto look = [&](const char* kind, const char* geometry, const auto* top) {
+    kxRing::ForEach(top, [&](const auto* member) {
+      if (isFound || member->IsValid() == kxStatOk) return;
+      kxLPrintf(": %s %d has no %s that fits", kind, member->ElID(), geometry);
+      isFound = true;
+    });
+  };
+  look("vertex", "point", shell.TopVx());
+  look("edge", "curve", shell.TopEd());
+  look("face", "surface", shell.TopFc());
+  kxLPrintf(".\n");
+}
+
 kxStat kxModel::IsStillValid() {
   ChkIndexed();
   const std::array eps{kx_Eps->Eps1(), kx_Eps->Tol1(), kx_Eps->Eps0()};
@@ -196,7 +214,7 @@ kxStat kxModel::IsStillValid() {
   for (kxShell* next = inDoubt_; next;) {
     kxShell* const shell = std::exchange(next, next->nextInDoubt_);
     const kxStat own = shell->IsValid();
-    if (own == kxStatOk) shell->Trust();
+    own == kxStatOk ? shell->Trust() : LogIncomplete(*shell);
     stat = kxWorse(stat, own);
   }
   return stat;

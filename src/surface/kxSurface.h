@@ -147,6 +147,9 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   // The trimmed mesh of a face, to measure it by: what goes wrong is raised.
   kxPolygon Mesh(kxTriType triType, kxTsType type, int n, double tol) const;
 
+  // Writes to the log why the face has no mesh, or one that may be wrong.
+  void LogMesh(const char* reason) const;
+
   // The exact shape as vectors: a plane's 6 (0 and the two lengths; a corner, both directions, the normal,
   // zero) or the 9 or 12 of a cylinder, cone, sphere or torus (kxSfRevol.h). The array must hold 12.
   kxBool IsCano(kxVector* vectors, int* n, int revolOnly) const;

@@ -2,6 +2,7 @@
 #include "tess/kxTrim.h"
 
 #include <limits>
+#include <utility>
 
 #include "tess/kxTrimMesh.h"
 #include "tess/kxTrimRing.h"
@@ -21,7 +22,8 @@ constexpr double finer = 4;             // by how much each of them divides the 
 class Job {
  public:
   Job(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTriType triType, bool withNormals)
-      : bounds_(bounds),
+      : given_(surface),
+        bounds_(bounds),
         surface_(WorkingSurface(surface)),
         closure_(surface_),
         isReversed_(surface.TstNorm()),
@@ -47,7 +49,7 @@ class Job {
 
     // The verdict on the outlines.
     Verdict verdict(outlines, closure_, isReversed_, budget_);
-    if (verdict.IsRefused()) return {};
+    if (verdict.IsRefused()) return Report(verdict), std::nullopt;
     if (!IsPolygon(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
 
     // The flat shell.
@@ -65,18 +67,23 @@ class Job {
 
     // The verdict on the triangles.
     verdict.Add(cover, shell, grid, sampling.tol);
-    if (verdict.IsRefused()) return {};
+    if (verdict.IsRefused()) return Report(verdict), std::nullopt;
 
     // The mesh.
     kxPolygon mesh = MeshPoints(shell, grid, surface_, normals_);
     AddIndices(mesh, triType_, shell, grid, verdict.IsMarked() ? StripPlan() : plan);
     if (normals_ == Normals::OfSurface) SplitTips(mesh, shell, closure_);
     if (KeepsPolygons()) mesh.ClrCvx();
-    if (verdict.IsMarked()) mesh.SetErr();
+    if (verdict.IsMarked()) Report(verdict), mesh.SetErr();
     return mesh;
   }
 
  private:
+  // Once for all tries.
+  void Report(const Verdict& verdict) {
+    if (!std::exchange(isReported_, true)) given_.LogMesh(verdict.Reason());
+  }
+
   Diagonal DiagonalFor(const Sampling& sampling) const {
     return sampling.TakesEveryPiece() ? ShorterDiagonal(surface_) : Diagonal::Rising;
   }
@@ -106,6 +113,7 @@ class Job {
            outlines[0].size() >= manyCorners && IsStarShaped(outlines[0], sense);
   }
 
+  const kxSurface& given_;
   const kxArray<kxBound>& bounds_;
   const kxSurface surface_;
   const Closure closure_;
@@ -113,6 +121,7 @@ class Job {
   const kxTriType triType_;
   const Normals normals_;
   Budget budget_;  // for all tries together
+  bool isReported_ = false;
 };
 
 kxBound BoundOf(const Outline& outline, kxExtType ext, kxSfData* space) {

@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "foundation/kxError.h"
+#include "foundation/kxLog.h"
 
 namespace kxTrim {
 
@@ -26,12 +27,17 @@ class Budget {
 
   // Both raise kxErrInvSurface when it is used up.
   void Spend(std::uint64_t steps) {
-    if (steps > left_) kxErrInvSurface().Throw(__FILE__, __LINE__);
+    if (steps > left_) Refuse();
     left_ -= steps;
   }
   void SpendBytes(std::uint64_t bytes) { Spend(bytes * stepsPerByte); }
 
  private:
+  [[noreturn, gnu::cold]] static void Refuse() {
+    kxLPrintf("A face is too large to be meshed, or its boundary is too much of a tangle.\n");
+    kxErrInvSurface().Throw(__FILE__, __LINE__);
+  }
+
   std::uint64_t left_;
 };
 

@@ -74,6 +74,16 @@ void Verdict::AddJumps(const Outline& outline, const Direction& direction) {
   }
 }
 
+const char* Verdict::Reason() const {
+  if (leaps_ || CrossesSeam())
+    return "its boundary crosses the seam of its surface, or goes round without one";
+  if (hasStrayHole_) return "a hole lies across or outside its boundary";
+  if (Overlaps()) return "its boundary crosses itself";
+  if (isOtherSide_) return "its boundary encloses all the rest of its surface";
+  if (folds_) return "its mesh folds";
+  return facesBackwards_ ? "a triangle faces backwards" : nullptr;
+}
+
 void Verdict::LimitSearches(Shell& shell) const {
   switch (overlap_) {
     case Overlap::None:

@@ -36,6 +36,7 @@ class Verdict {
 
   bool IsRefused() const { return leaps_ || hasStrayHole_ || CrossesSeam(); }
   bool IsMarked() const { return Overlaps() || isOtherSide_ || folds_ || facesBackwards_; }
+  const char* Reason() const;  // for either, in a user's words; null for a mesh that is right
   // Leaves the searches in the shell as much work as the outlines deserve.
   void LimitSearches(Shell& shell) const;
 

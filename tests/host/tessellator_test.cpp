@@ -5,12 +5,14 @@
 #include <sstream>
 
 #include "basic/kxBasic.h"
+#include "foundation/kxLog.h"
 #include "host/NIMKnlTessellator.h"
 #include "host/NIMOKBModel.h"
 #include "support/dump.h"
 #include "support/failing_heap.h"
 #include "support/mesh_check.h"
 #include "support/raised.h"
+#include "support/scratch_folder.h"
 #include "support/solids.h"
 #include "support/world.h"
 
@@ -119,6 +121,19 @@ TEST_F(Tessellator, GivesABoxWholeAndEachEdgeWithItsLaterFace) {
   }
   EXPECT_EQ(neighbours.size(), 12u);
   EXPECT_EQ(Traced(" pour la face 0, IsCano = 1\n"), 6);
+}
+
+TEST_F(Tessellator, TheLogTellsWhyAFaceHasNoMesh) {
+  const ScratchFolder folder;
+  kxLogSetPath((folder / "why.log").c_str());
+  Body({Polyhedron({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {5, 5, 0}, {5, 6, 0}, {6, 5, 0}},
+                   {0, 1, 2, -2, 3, 4, 5, -1, 2, 1, 0, -1, 5, 4, 3, -1}),
+        Polyhedron({{0, 0, 0}, {4, 0, 0}, {1, 3, 0}, {3, 3, 0}}, {0, 1, 2, 3, -1, 3, 2, 1, 0, -1})});
+  Run();
+  kxLogSetPath("");
+  const std::string log = BytesOf(folder / "why.log");
+  EXPECT_NE(log.find("Face 1 of model 1: a hole lies across or outside its boundary.\n"), log.npos) << log;
+  EXPECT_NE(log.find("Face 5 of model 1: its mesh folds.\n"), log.npos) << log;
 }
 
 TEST_F(Tessellator, GivesTrianglesWhateverTheTypeAndASeamTwice) {
