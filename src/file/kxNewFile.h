@@ -7,8 +7,8 @@
 
 // The new content of a file. It is written beside the target and takes its place only when Commit has found
 // it whole; otherwise it is removed again, and the target stays as it was. A symbolic link is followed, and
-// the target's permissions and access list are kept. A target that is no regular file (a pipe, a device) is
-// written in place.
+// the target's permissions and access list are kept. Where its owner or group can't be, the list names them,
+// so that nobody's rights change. A target that is no regular file (a pipe, a device) is written in place.
 //
 //   kxNewFile file(path);
 //   return file.Write(bytes, size) && file.Commit();

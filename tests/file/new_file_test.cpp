@@ -1,12 +1,16 @@
 // Replacing a file: all of the new one, or the old one as it was.
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
+#include <functional>
 
 #include "file/kxNewFile.h"
 #include "support/model_bytes.h"
@@ -15,6 +19,25 @@
 namespace {
 
 namespace fs = std::filesystem;
+
+constexpr char ownList[] = "system.posix_acl_access";
+constexpr std::uint32_t noID = ACL_UNDEFINED_ID;
+
+bool GiveList(const fs::path& path, const char* name, std::initializer_list<posix_acl_xattr_entry> entries) {
+  std::string list = bytes::U4(POSIX_ACL_XATTR_VERSION);
+  for (const posix_acl_xattr_entry& entry : entries) list += bytes::Raw(entry);
+  return setxattr(path.c_str(), name, list.data(), list.size(), 0) == 0;
+}
+
+// What a process of this user and group answers; -1 when there can't be one.
+int As(uid_t user, gid_t group, const std::function<int()>& work) {
+  const pid_t child = fork();
+  if (child == 0) _exit(setgroups(0, nullptr) == 0 && setgid(group) == 0 && setuid(user) == 0 ? work() : 255);
+  int status = 0;
+  return waitpid(child, &status, 0) == child && WIFEXITED(status) && WEXITSTATUS(status) != 255
+             ? WEXITSTATUS(status)
+             : -1;
+}
 
 class NewFile : public testing::Test {
  protected:
@@ -42,33 +65,78 @@ TEST_F(NewFile, FollowsLinksAndKeepsPermissions) {
 }
 
 TEST_F(NewFile, KeepsTheAccessListAndInheritsNone) {
-  const auto listFor = [](std::uint32_t user) {  // who may write beside the owner; the group may not
-    constexpr std::uint16_t both = ACL_READ | ACL_WRITE;
-    constexpr std::uint32_t noID = ACL_UNDEFINED_ID;
-    const posix_acl_xattr_entry entries[] = {{ACL_USER_OBJ, both, noID},
-                                             {ACL_USER, both, user},
-                                             {ACL_GROUP_OBJ, 0, noID},
-                                             {ACL_MASK, both, noID},
-                                             {ACL_OTHER, 0, noID}};
-    std::string list = bytes::U4(POSIX_ACL_XATTR_VERSION);
-    for (const posix_acl_xattr_entry& entry : entries) list += bytes::Raw(entry);
-    return list;
+  const auto give = [](const fs::path& path, const char* name, std::uint32_t user) {
+    constexpr std::uint16_t both = ACL_READ | ACL_WRITE;  // the group may neither
+    return GiveList(path, name,
+                    {{ACL_USER_OBJ, both, noID},
+                     {ACL_USER, both, user},
+                     {ACL_GROUP_OBJ, 0, noID},
+                     {ACL_MASK, both, noID},
+                     {ACL_OTHER, 0, noID}});
   };
-  const auto give = [](const fs::path& path, const char* name, const std::string& list) {
-    return setxattr(path.c_str(), name, list.data(), list.size(), 0) == 0;
+  const auto listOf = [](const fs::path& path) {
+    char list[256];
+    return std::string(list, std::max<ssize_t>(getxattr(path.c_str(), ownList, list, sizeof list), 0));
   };
-  constexpr char own[] = "system.posix_acl_access";
   const auto listAfterWrite = [&] {
     const fs::perms permissions = fs::status(target).permissions();
     EXPECT_TRUE(Write(target, "new") && fs::status(target).permissions() == permissions);
-    char list[256];
-    return std::string(list, std::max<ssize_t>(getxattr(target.c_str(), own, list, sizeof list), 0));
+    return listOf(target);
   };
 
-  if (!give(folder / ".", "system.posix_acl_default", listFor(1234))) GTEST_SKIP() << "no access lists here";
+  if (!give(folder / ".", "system.posix_acl_default", 1234)) GTEST_SKIP() << "no access lists here";
   EXPECT_EQ(listAfterWrite(), "");
-  ASSERT_TRUE(give(target, own, listFor(1235)));
-  EXPECT_EQ(listAfterWrite(), listFor(1235));
+  ASSERT_TRUE(give(target, ownList, 1235));
+  const std::string list = listOf(target);
+  EXPECT_EQ(listAfterWrite(), list);
+}
+
+// Two people save a file in turn, in a folder that is open to both. Each save gives it another owner and
+// another group.
+TEST_F(NewFile, TakesNoRightsFromAnybodyAndGivesNone) {
+  constexpr uid_t owner = 2001, colleague = 2002, guest = 2003, stranger = 2004;
+  constexpr gid_t ownersGroup = 3001, colleaguesGroup = 3002, othersGroup = 3003;
+  const std::pair<uid_t, gid_t> people[] = {{owner, ownersGroup},    {stranger, ownersGroup},
+                                            {guest, othersGroup},    {guest, colleaguesGroup},
+                                            {stranger, othersGroup}, {stranger, colleaguesGroup}};
+  const auto rights = [&] {
+    std::vector<int> all;
+    for (const auto& [user, group] : people)
+      all.push_back(As(user, group, [&] {
+        int may = 0;
+        for (const int right : {R_OK, W_OK, X_OK}) may |= access(target.c_str(), right) == 0 ? right : 0;
+        return may;
+      }));
+    return all;
+  };
+  const auto save = [&] { return Write(target, "new") ? 0 : 1; };
+
+  fs::permissions(folder / ".", fs::perms::all);
+  const std::function<bool()> shares[] = {
+      [&] { return chmod(target.c_str(), 0606) == 0; },
+      [&] { return chmod(target.c_str(), 0642) == 0; },
+      [&] {
+        return GiveList(target, ownList,
+                        {{ACL_USER_OBJ, 7, noID},
+                         {ACL_USER, 7, colleague},
+                         {ACL_USER, 5, guest},
+                         {ACL_GROUP_OBJ, 4, noID},
+                         {ACL_MASK, 6, noID},
+                         {ACL_OTHER, 0, noID}});
+      },
+  };
+  for (const auto& share : shares) {
+    Store(target, "old");
+    if (chown(target.c_str(), owner, ownersGroup) != 0 || !share())
+      GTEST_SKIP() << "wants the superuser, and access lists";
+    const std::vector<int> before = rights();
+    for (const auto& [user, group] : {std::pair(colleague, colleaguesGroup), {owner, ownersGroup}}) {
+      for (int again = 0; again < 2; ++again) {
+        EXPECT_EQ(As(user, group, save), 0);
+        EXPECT_EQ(rights(), before) << "case " << &share - shares << ", saved by " << user;
+      }
+    }
+  }
 }
 
 TEST_F(NewFile, LeavesTheOldFileAndNoOtherWhenItFails) {
