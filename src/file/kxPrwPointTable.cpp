@@ -5,8 +5,11 @@
 #include <cfloat>
 #include <climits>
 #include <cmath>
+#include <numbers>
 #include <tuple>
 
+#include "curve/kxCurve.h"
+#include "curve/kxCvCircle.h"
 #include "curve/kxPoint.h"
 
 namespace {
@@ -35,6 +38,14 @@ kxList<const kxVertex*> SortedVertices(const kxShell& shell) {
   kxList<const kxVertex*> sorted(keys.size());
   std::ranges::transform(keys, sorted.begin(), [](const auto& key) { return std::get<4>(key); });
   return sorted;
+}
+
+// Whether the edge is a circle that comes back to where it started, as far as the file can tell.
+bool IsWholeCircle(const kxEdge& edge) {
+  const auto stored = [](const kxHalf* half) { return kxRoundFlt(half->HfVx()->VxPt()->PosPrm()); };
+  kxVector exact[kxCvCircle::size];
+  return stored(edge.LfHf()).IsSame(stored(edge.RtHf()), kxCurEps().Eps1()) && edge.EdCv() &&
+         edge.EdCv()->IsCano(exact, nullptr, 1) && exact[5].X() > std::numbers::pi;
 }
 
 }  // namespace
@@ -68,7 +79,7 @@ kxList<const kxHalf*> kxPrwPointTable::SplitEdges(const kxShell& shell) const {
     const bool isClosed = edge->LfHf()->HfVx() == edge->RtHf()->HfVx();
     const bool isParallel =
         (i > 0 && byEnds[i - 1].first == ends) || (i + 1 < byEnds.size() && byEnds[i + 1].first == ends);
-    if (isClosed || isParallel) split.push_back(edge->LfHf());
+    if (isClosed || isParallel || IsWholeCircle(*edge)) split.push_back(edge->LfHf());
     if (isClosed) split.push_back(edge->RtHf());
   }
   std::ranges::sort(split, {}, [this](const kxHalf* half) {

@@ -17,6 +17,8 @@ kxVector kxRoundFlt(const kxVector& v);
 //
 //   closed:   a -- a' ~~~~~ a" -- a         parallel:   a -- a' ~~~~~ b
 //
+// So does a whole circle between two vertices in one place: it could be taken for an arc without extent.
+//
 // They exist in the file only. The reader removes them, and the model that is written never has them.
 class kxPrwPointTable {
  public:

@@ -133,6 +133,42 @@ Shell SharedCurves(int mode = 0x11) {
   return wire.Edge(0, 1, U1({5, 1, 2, 0, 0}) + List({2}) + U4(1 << 30), 2 | hasId);
 }
 
+// Shells with circle records whose ends fall together, and the length of all their edges: some of these
+// circles are whole, others are arcs without extent.
+struct RoundCase {
+  const char* name;
+  Shell shell;
+  double length;
+};
+std::vector<RoundCase> RoundShells() {
+  Shell prism({{10, 0, 0}, {-10, 0, 0}, {-10, 0, 0}, {10, 0, 5}, {-10, 0, 5}, {-10, 0, 5}});
+  const int foot = prism.Add({0, 0, 0}), head = prism.Add({0, 0, 5}), z = prism.Add({0, 0, 1});
+  Shell disc = prism;
+  disc.Face(flat, {0, 1, 2}).Edge(0, 1, Circle(foot, z)).Edge(2, 0, Circle(foot, z));
+  Shell tube = prism;
+  for (const auto& [i, j] : {std::pair(0, 1), {1, 2}, {2, 0}})
+    tube.Face(0, {i, j, j + 3, i + 3}).Edge(i, j, Circle(foot, z)).Edge(i + 3, j + 3, Circle(head, z));
+  prism = tube;
+  prism.Face(flat, {2, 1, 0}).Face(flat, {3, 4, 5});
+
+  const Shell seam({{13, 0, 0}, {13, 0, 0}, {7, 0, 0}, {7, 0, 0}, {0, 0, 0}, {0, 0, 1}});
+  const Shell ends({{-5, 0, 0}, {0, 0, 0}, {0, 0, 0}, {5, 0, 0}, {0, 3, 0}, {0, 0, 1}});
+  Shell torus({{13, 0, 0}, {13, 0, 0}, {13, 0, 0}, {13, 0, 0}, {10, 0, 0}, {0, -1, 0}, {0, 0, 0}, {0, 0, 1}});
+  torus.Face(0, {0, 1, 2, 3}).Edge(0, 1, Circle(4, 5)).Edge(1, 2, Circle(6, 7));
+  torus.Edge(3, 2, Circle(4, 5)).Edge(0, 3, Circle(6, 7));
+  return {
+      {"disc", Shell(disc).Edge(1, 2, Circle(foot, z)), 20 * pi},
+      {"disc whose arc has no plane", Shell(disc).Edge(1, 2, U1({2, 0x08, foot})), 20 * pi},
+      {"tube with a wall too narrow to see", tube, 40 * pi + 15},
+      {"the same with its ends closed", prism, 40 * pi + 15},
+      {"wire", Shell(ends).Edge(0, 1).Edge(1, 2, Circle(4, 5)).Edge(2, 3), 10},
+      {"wire that is a circle", Shell(ends).Edge(1, 2, Circle(4, 5)), 6 * pi},
+      {"ring that is slit",
+       Shell(seam).Face(flat, {0, 1, 2, 3}).Edge(0, 1, Circle(4, 5)).Edge(3, 2, Circle(4, 5)), 40 * pi + 12},
+      {"torus that is slit both ways", torus, 64 * pi},
+  };
+}
+
 // Something of everything.
 Bytes Assembly() {
   Shell cube = Cube(flat);
@@ -256,6 +292,14 @@ TEST_F(Reading, ACylinderIsClosedAtItsSeam) {
   EXPECT_EQ(Counts(shell), (std::array{3, 3, 2}));
   EXPECT_TRUE(Near(At(shell->TopSf(), 1, 0), {10, 0, 0}, 1e-12));
   EXPECT_FALSE(Traced("pas"));
+}
+
+TEST_F(Reading, ACircleWhoseEndsMeetIsWholeOrWithoutExtent) {
+  for (const auto& [name, shell, length] : RoundShells()) {
+    double sum = 0;
+    kxRing::ForEach(Read(shell)->TopEd(), [&](const kxEdge* edge) { sum += edge->EdCv()->Length(0, 1); });
+    EXPECT_NEAR(sum, length, 1e-3) << name;
+  }
 }
 
 TEST_F(Reading, SurfacesOfEachKind) {
