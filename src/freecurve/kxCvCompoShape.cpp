@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <numbers>
 
+#include "foundation/kxBox.h"
 #include "freecurve/kxCvBez3.h"
 #include "freecurve/kxCvCompo.h"
 
@@ -82,7 +83,8 @@ std::optional<kxArc> kxCvCompo::FindArc(double tol) const {
 
   const kxVector start = StrPnt(), middle = *Seg(n / 2), end = EndPnt();
   const bool isLong = start.IsSame(end, kxCurEps().Eps1()) || *turned > longArc;
-  const bool isClosed = isLong && start.IsSame(end, kxCurEps().Tol1());
+  // The verdict may outlive this Tol1.
+  const bool isClosed = isLong && start.IsSame(end, kxNear(BndBox(0), kxCurEps().Tol1Set()));
   if (isLong && (n < 3 || (!isClosed && *turned > 2 * pi))) return {};
 
   std::optional<kxArc> arc = CircleThrough(start, middle, isLong ? *Seg(n - 1) : end);

@@ -10,8 +10,8 @@ struct kxRevolution;
 // it is evaluated, projected onto and recognised through that.
 //
 // The shape tests name the direction in which their curves run; curves along v come backwards, but for the
-// profile of a revolution, which does so along u. Without a tolerance they use Tol1, IsRevol 0.5 % of the
-// box's diagonal, and IsTabul and IsRevol remember their verdict.
+// profile of a revolution, which does so along u. Without a tolerance they take what is near for the
+// surface's size; IsRevol takes 0.5 % of it, and remembers its verdict.
 class kxSfCubic : public kxSfNet {
   KX_EDITORS
  public:
@@ -36,7 +36,7 @@ class kxSfCubic : public kxSfNet {
 
   void Changed() override {
     kxSfNet::Changed();
-    tabulVerdict_ = revolVerdict_ = {};
+    revolVerdict_.reset();
   }
 
   int PatchNum(int direction) const { return count_[direction] / 3; }
@@ -53,7 +53,7 @@ class kxSfCubic : public kxSfNet {
   bool AllPatches(Test test) const;
   Along FindRuled(double tol) const;
   Along FindTabul(double tol) const;
-  std::optional<kxRevolution> FindRevolution(double tol) const;
+  std::optional<kxRevolution> FindRevolution(double fit) const;
 
-  mutable std::optional<Along> tabulVerdict_, revolVerdict_;
+  mutable std::optional<Along> revolVerdict_;
 };

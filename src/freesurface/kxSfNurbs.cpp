@@ -289,9 +289,10 @@ kxBool kxSfNurbs::IsRuled(kxCvData** first, kxCvData** second, kxPrmType* along,
 kxBool kxSfNurbs::IsTabul(kxCvData** profile, kxVector* direction, kxPrmType* along, double tol) const {
   kxPrmType rails;
   if (!IsRuled(nullptr, nullptr, &rails, tol)) return kxFalse;
+  if (!(tol > 0)) tol = kxNear(kxSfNet::BndBox(0));
   const auto ruling = [&](int i) { return rails == kxPrmU ? At(i, 1) - At(i, 0) : At(1, i) - At(0, i); };
   for (int i = 1; i < count_[Index(rails)]; ++i) {
-    if (!ruling(i).IsSame(ruling(0), std::max(kxCurEps().Tol1(), tol))) return kxFalse;
+    if (!ruling(i).IsSame(ruling(0), tol)) return kxFalse;
   }
   AnswerRails(rails, false, profile, nullptr, along);
   if (direction) *direction = ruling(0);

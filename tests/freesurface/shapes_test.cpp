@@ -116,12 +116,28 @@ TEST_F(Shapes, WhatIsCurvedOrFoldedBothWaysIsNotRuled) {
 }
 
 TEST_F(Shapes, ABumpThatHasGrownIsSampled) {
-  kxSurface surface = Form{.curl = 5e-4, .bulge = 5e-4}.Composite();
+  kxSurface surface = Form{.curl = 1e-4, .bulge = 1e-4}.Composite();
   int nu, nv;
   surface.GridPnt(kxTsFull, 16, &nu, &nv, nullptr, nullptr, nullptr, 0.01);
   EXPECT_EQ(nv, 2);
-  surface.Scale({}, 1000).GridPnt(kxTsFull, 16, &nu, &nv, nullptr, nullptr, nullptr, 0.01);
+  surface.Scale({}, 1e4).GridPnt(kxTsFull, 16, &nu, &nv, nullptr, nullptr, nullptr, 0.01);
   EXPECT_GT(nv, 4);
+}
+
+// A bulge that is lower than Tol1 in metres, and one that is so only while somebody works coarsely.
+TEST_F(Shapes, NoFormerLookDecidesWhatIsStraight) {
+  for (const double unit : {0.01, 1000.0}) {
+    for (const Form& form : {Form{.curl = 0.03, .bulge = 0.03}, Form{.curl = 0.03, .twist = 0.03}}) {
+      for (kxSurface surface : {form.Patch(), form.Composite(), form.Spline()}) {
+        surface.Scale({}, unit);
+        const auto isSwept = [&] { return surface.IsTabul(nullptr, nullptr, nullptr, 0) != 0; };
+        const kxEpsGuard coarse(kxEpsKind::Tol1, unit);
+        isSwept();
+        const kxEpsGuard fine(kxEpsKind::Tol1, 1e-5 * unit);
+        EXPECT_FALSE(isSwept()) << "unit " << unit << ", kind " << surface.SfType();
+      }
+    }
+  }
 }
 
 TEST_F(Shapes, RevolutionsAreRecognisedAgain) {
