@@ -386,13 +386,28 @@ TEST_F(FaceSurfaceTest, OrientationAgainstABoundary) {
   // Open, but so far round that its ends face away from its middle.
   const kxSurface gutter = test::Revolved(test::LineProfile(1, 0, 1, 2), 5);
   const kxSurface hill = Hill();
+  // Like two omegas, which are level at their ends and in their middles.
+  const kxSurface omegas =
+      test::NodeData(test::EvenKnots(32), {0, 1}, [](double u, double v) -> std::array<kxVector, 4> {
+        const double w = 4 * std::numbers::pi, a = w * u;
+        return {{{40 * u + 2.5 * std::sin(2 * a), 20 * v, 10 - 10 * std::cos(a)},
+                 {40 + 5 * w * std::cos(2 * a), 0, 10 * w * std::sin(a)},
+                 {0, 20, 0},
+                 {}}};
+      }).Surface();
+  const auto on = [](const kxSurface& surface, double u, double v) {
+    kxVector p;
+    surface.PosDrv(u, v, &p);
+    return p;
+  };
   const struct {
     const kxSurface& surface;
     std::vector<kxVector> corners;  // counter-clockwise, seen from the side of the normal
   } cases[] = {{plane, {{}, x, x + y, y}},
                {hill, {{}, 4 * x, 4 * y}},
                {gutter, {{1, 0, 0.5}, {0.8, 0.6, 0.5}, {0.8, 0.6, 1.5}, {1, 0, 1.5}}},
-               {tube, {{-0.8, 0.6, 0.5}, {-0.8, -0.6, 0.5}, {-0.8, -0.6, 1.5}, {-0.8, 0.6, 1.5}}}};
+               {tube, {{-0.8, 0.6, 0.5}, {-0.8, -0.6, 0.5}, {-0.8, -0.6, 1.5}, {-0.8, 0.6, 1.5}}},
+               {omegas, {on(omegas, 0.12, 0.4), on(omegas, 0.13, 0.4), on(omegas, 0.12, 0.6)}}};
   for (const auto& c : cases) {
     const kxArray<kxBound> with = boundary(c.corners),
                            against = boundary({c.corners.rbegin(), c.corners.rend()});

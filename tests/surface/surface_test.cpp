@@ -32,6 +32,14 @@ kxSurface Wave(double start = 0) {
              })
       .Surface();
 }
+// Waves about a plane, which they meet at every knot and halfway between.
+kxSurface Swell() {
+  return test::NodeData(test::EvenKnots(4), {0, 1},
+                        [](double u, double v) -> std::array<kxVector, 4> {
+                          return {{origin + kxVector(4 * u, 2 * v, 0), {4, 0, 8}, {0, 2, 0}, {}}};
+                        })
+      .Surface();
+}
 // Four patches of an endless surface, from x = start on. None continues as the next one does.
 kxSurface Ripple(double start) {
   return test::NodeData(test::EvenKnots(4), {0, 1},
@@ -238,6 +246,7 @@ TEST_F(SurfaceTest, Comparison) {
       {wave, wave.Copy().Reverse(), kxTrue, true},
       {wave, half, kxTrue, true},
       {wave, wave.Copy().Move(0.1 * z), kxTrue, false},
+      {Swell(), plane, kxTrue, false},
       {Ripple(0), Ripple(2), kxTrue, true},  // they overlap in part
       {Ripple(0), Ripple(2).Move(1e-4 * z), kxTrue, false},
       {Ripple(0), Ripple(4), kxTrue, false},  // one goes on where the other ends
