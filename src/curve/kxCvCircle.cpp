@@ -6,6 +6,7 @@
 
 #include "curve/kxCvData.h"
 #include "element/kxAtData.h"
+#include "foundation/kxBox.h"
 
 kxMemory::kxMemList kxCvCircle::memList;
 
@@ -25,6 +26,12 @@ void ReverseFrame(kxVector& x, kxVector& y, kxVector& z, double angle) {
 }
 
 }  // namespace
+
+double kxExactTol(const kxBox& box, double tol) {
+  constexpr double least = 0.01, leastShare = 0.001;  // of the size of the shape
+  constexpr double most = 0.1, mostShare = 0.005;
+  return std::clamp(tol, kxNear(box, least, leastShare), kxNear(box, most, mostShare));
+}
 
 kxBool kxCvCircle::IsFrame(const kxVector& x, const kxVector& y, const kxVector& z) {
   const kxEpsValues& eps = kxCurEps();

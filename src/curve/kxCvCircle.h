@@ -7,7 +7,12 @@
 #include "foundation/kxVector.h"
 
 class kxAtData;
+class kxBox;
 class kxMatrix;
+
+// How far a shape in the box may be from the exact one that SetCano recognises in it. Whatever tolerance the
+// host gives, it stays within limits, which are narrower for small shapes.
+double kxExactTol(const kxBox& box, double tol);
 
 // An exact circle or arc, O + r (cos ta X + sin ta Y) for t from 0 to 1. Circles are stored as free-form
 // curve data; to keep them exact, the data carries the circle beside its own form in the attribute

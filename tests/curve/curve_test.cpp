@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <memory>
+#include <numbers>
 #include <string>
 
 #include "curve/kxCvCircle.h"
@@ -205,6 +206,13 @@ TEST_F(CurveTest, Comparison) {
   const kxCurve line = Line(a, b), turned = Line(b, a),
                 straight(test::NewBezier({a, a + (b - a) / 3, b - (b - a) / 3, b}), 0.0);
   const kxCurve flat = kxCurve().Line(kxVector(), kxVector(1, 0, 0), nullptr);
+  const kxCurve wave(
+      new kxCvCompo(test::Follow(  // it meets its axis at every knot and halfway between
+          4, [](double t) { return kxVector(4 * t, 0, 0); }, [](double) { return kxVector(4, 8, 0); })),
+      0.0);
+  const kxBez3 points = {a, a + kxVector(1, 5, 0), b + kxVector(0, 2, 1), b};
+  const kxCurve bent(test::NewBezier(points), 0.0),
+      back(new kxCvNurbs(test::Spline(3, {}, {points.rbegin(), points.rend()})), 0.0);
   const struct {
     const kxCurve &one, &other;
     kxBool geometric;
@@ -223,6 +231,9 @@ TEST_F(CurveTest, Comparison) {
       {turned.RevDir(), straight, kxTrue, true},
       {Line(kxVector(), kxVector(1, 0, 0)), flat, kxTrue, false},
       {Bent(), Line(kxVector(), kxVector(4, 0, 0)), kxTrue, false},
+      {wave, Line(kxVector(), kxVector(4, 0, 0)), kxTrue, false},
+      {bent, back.RevDir(), kxTrue, true},
+      {bent, back, kxTrue, false},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(c.one.IsSame(c.other, c.geometric, 0) != 0, c.same) << &c - cases;
@@ -296,4 +307,14 @@ TEST_F(CurveTest, ExactCirclesOfFreeCurves) {
   EXPECT_TRUE(arc.SetCano(quarter, 6));
   EXPECT_TRUE(arc.SetCano(0.5));
   EXPECT_FALSE(kxCurve().SetCano(quarter, 6));
+
+  // A quarter of an ellipse is none, whether it is built in mm or in metres.
+  for (const double unit : {1.0, 0.001}) {
+    for (const double height : {10.0, 9.9}) {
+      const double k = 4.0 / 3 * (std::numbers::sqrt2 - 1);
+      const kxVector side(10 * unit, 0, 0), top(0, height * unit, 0);
+      kxCurve oval(test::NewBezier({side, side + k * top, top + k * side, top}), 0.0);
+      EXPECT_EQ(oval.SetCano(0.01 * unit) != 0, height == 10) << "unit " << unit;
+    }
+  }
 }

@@ -127,17 +127,22 @@ struct Turned : test::Surface {
     *origin = o, *dx = x, *dy = y, *dz = z, *angle = turn, *along = kxPrmV;
     return kxTrue;
   }
+  kxBox BndBox(double tolerance) const override { return {{}, 4 * unit * z, kxSpModel, tolerance}; }
   Surface* Copy() const override { return new Turned(profile); }
 
   Profile profile;
-  static inline double tol;
+  static inline double unit = 50, tol;
 };
 
 Turned::Profile Line(double a0, double h0, double a1, double h1) {
-  return [=] { return new kxCvLine(a0 * x + h0 * z, a1 * x + h1 * z, kxSpModel); };
-}
-Turned::Profile Arc(const kxVector& centre, double r, double from, double to, const kxVector& arcY = z) {
   return [=] {
+    return new kxCvLine(Turned::unit * (a0 * x + h0 * z), Turned::unit * (a1 * x + h1 * z), kxSpModel);
+  };
+}
+Turned::Profile Arc(const kxVector& middle, double radius, double from, double to, const kxVector& arcY = z) {
+  return [=] {
+    const kxVector centre = Turned::unit * middle;
+    const double r = Turned::unit * radius;
     const kxVector normal = x % arcY, start = std::cos(from) * x + std::sin(from) * arcY;
     const kxVector first = centre + r * start, last = centre + r * (std::cos(to) * x + std::sin(to) * arcY);
     kxCvData* const curve = test::NewBezier({first, first, last, last});  // the circle speaks for it
@@ -153,25 +158,30 @@ class CanonicalTest : public WorldTest {};
 
 }  // namespace
 
+// A part of 200 mm, built in mm and in metres.
 TEST_F(CanonicalTest, RecognisesSurfacesOfRevolution) {
   const double quarter = pi / 2;
   const struct {
     Turned::Profile profile;
-    kxVector form;  // what the record begins with; zero for none
+    kxVector
+        form;  // what the record begins with, a cone's slope in place of its second radius; zero for none
   } cases[] = {
       {Line(2, 1, 2, 4), {2, 2, 0}},
-      {Line(2, 1, 2.0008, 4), {2, 2.0004, 0}},
-      {Line(2, 1, 2.3, 4), {3, 2, 2.1}},
-      {Line(0.005, 1, 3, 4), {3, 0, 1}},  // an end near the axis or behind it is moved there
-      {Line(3, 4, -0.5, 1), {3, 3, 4}},
+      {Line(2, 1, 2.000016, 4), {2, 2.000008, 0}},
+      {Line(2, 1, 2.006, 4), {3, 2, 0.002}},
+      {Line(2, 1, 2.3, 4), {3, 2, 0.1}},
+      {Line(0.0001, 1, 3, 4), {3, 0, 1}},  // an end near the axis or behind it is moved there
+      {Line(0.02, 1, 3.02, 4), {3, 0.02, 1}},
+      {Line(3, 4, -0.5, 1), {3, 3, 1}},
       {Line(2, 1, 5, 1), {}},
       {Arc(o, 2, -quarter, quarter), {1, 2, 0}},
-      {Arc(3 * z + 0.0005 * x, 2, 0, 1), {1, 2, 0}},
+      {Arc(3 * z + 1e-5 * x, 2, 0, 1), {1, 2, 0}},
+      {Arc(3 * z + 0.01 * x, 2, 0, 1), {4, 0.01, 2}},
       {Arc(3 * x + z, 1, 0, 2 * pi), {4, 3, 1}},
-      {Arc(3 * x + z + 0.0005 * y, 1, 0, 5), {4, 3, 1}},
+      {Arc(3 * x + z + 1e-5 * y, 1, 0, 5), {4, 3, 1}},
       {Arc(3 * x + z, 1, 0, 1, y), {}},  // its plane misses the axis
       {Arc(3 * x + 0.1 * y, 1, 0, 5), {}},
-      {Arc(3 * x, 0.0005, 0, 5), {}},
+      {Arc(3 * x, 1e-5, 0, 5), {}},
       {Arc(3 * x, 1, 0, 5e-5), {}},
       {[] {
          return test::NewBezier({x, 2 * x + z, x + 2 * z, 2 * x + 3 * z});
@@ -179,29 +189,41 @@ TEST_F(CanonicalTest, RecognisesSurfacesOfRevolution) {
        {}},
       {nullptr, {}},
   };
-  for (const auto& c : cases) {
-    kxSurface surface(new Turned(c.profile));
-    const bool isExact = !c.form.IsZero(0);
-    ASSERT_EQ(surface.SetCano(0.05) != 0, isExact) << &c - cases;
-    kxVector record[kxSfRevol::arcSize];
-    int n = 0;
-    ASSERT_EQ(surface.IsCano(record, &n, kxTrue) != 0, isExact) << &c - cases;
-    if (!isExact) continue;
-    EXPECT_TRUE(Near(record[0], c.form, 1e-9)) << &c - cases;
-    EXPECT_EQ(n, c.form.X() == 2 || c.form.X() == 3 ? 9 : 12);
+  const struct {
+    double unit, least, most;  // the limits of the tolerance
+  } builds[] = {{50, 0.01, 0.1}, {0.05, 0.0002, 0.001}};
+  for (const auto& build : builds) {
+    Turned::unit = build.unit;
+    for (const auto& c : cases) {
+      SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", unit " << build.unit);
+      kxSurface surface(new Turned(c.profile));
+      const bool isExact = !c.form.IsZero(0);
+      ASSERT_EQ(surface.SetCano(0.05) != 0, isExact);
+      kxVector record[kxSfRevol::arcSize];
+      int n = 0;
+      ASSERT_EQ(surface.IsCano(record, &n, kxTrue) != 0, isExact);
+      if (!isExact) continue;
+      const bool isCone = c.form.X() == 3;
+      const double first = build.unit * c.form.Y();
+      EXPECT_TRUE(
+          Near(record[0], {c.form.X(), first, isCone ? first + c.form.Z() : build.unit * c.form.Z()}, 1e-9));
+      EXPECT_EQ(n, c.form.X() == 2 || isCone ? 9 : 12);
 
-    // A surface that has its record keeps it.
-    EXPECT_TRUE(surface.SetCano(0.05) && surface.IsCano(nullptr, nullptr, kxFalse));
-    surface.ClrCano();
-    surface.ClrCano();
-    EXPECT_FALSE(surface.IsCano(nullptr, nullptr, kxFalse));
-    EXPECT_TRUE(surface.SetCano(record, n));
-    EXPECT_EQ(Raised([&] { surface.SetCano(record, n - 1); }), "Assert");
-    EXPECT_TRUE(surface.IsCano(nullptr, nullptr, kxTrue));
-  }
-  for (const auto& [asked, used] : {std::pair(0.5, 0.1), std::pair(0.001, 0.01), std::pair(0.02, 0.02)}) {
-    kxSurface(new Turned(nullptr)).SetCano(asked);
-    EXPECT_EQ(Turned::tol, used);
+      // A surface that has its record keeps it.
+      EXPECT_TRUE(surface.SetCano(0.05) && surface.IsCano(nullptr, nullptr, kxFalse));
+      surface.ClrCano();
+      surface.ClrCano();
+      EXPECT_FALSE(surface.IsCano(nullptr, nullptr, kxFalse));
+      EXPECT_TRUE(surface.SetCano(record, n));
+      EXPECT_EQ(Raised([&] { surface.SetCano(record, n - 1); }), "Assert");
+      EXPECT_TRUE(surface.IsCano(nullptr, nullptr, kxTrue));
+    }
+    const double between = (build.least + build.most) / 2;
+    for (const auto& [asked, used] :
+         {std::pair(0.5, build.most), std::pair(0.0, build.least), std::pair(between, between)}) {
+      kxSurface(new Turned(nullptr)).SetCano(asked);
+      EXPECT_EQ(Turned::tol, used);
+    }
   }
   EXPECT_FALSE(kxSurface().SetCano(0.05) || kxSurface().SetCano(nullptr, 0));
 }
