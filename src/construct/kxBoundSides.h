@@ -6,6 +6,10 @@
 #include "freecurve/kxBezier.h"
 #include "surface/kxBound.h"
 
+// How near a face may come to a plane or a surface of revolution to be taken for one, as a share of its size.
+// It is more than kxNear takes by itself, as a face may be much smaller than its part.
+inline constexpr double kxFaceShare = 1e-3;
+
 // The cubic that moves evenly from a to b.
 inline kxBez3 makeCBDCv(const kxVector& a, const kxVector& b) {
   return {a, (2 * a + b) / 3, (a + 2 * b) / 3, b};

@@ -4,7 +4,7 @@
 class kxCurve;
 class kxSurface;
 
-bool kxIsArc(const kxCurve& curve);  // within Tol1; what makeRevolSurface asks first of c0
+bool kxIsArc(const kxCurve& curve);  // what makeRevolSurface asks first of c0
 
 // The four curves run round the surface, c0 along v = 0. When c0 and c2 are arcs of one angle about one axis,
 // and c1 and c3 one profile at their two ends, the result is the surface that the profile sweeps; else, and

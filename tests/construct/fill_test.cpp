@@ -243,6 +243,22 @@ TEST_F(FillTest, ExactRimsGiveARevolvedSurfaceHoweverTheyAreCut) {
   }
 }
 
+// Small enough, the upper rim's offset is less than Tol1.
+TEST_F(FillTest, AnObliqueTubeIsNoRevolutionInMetresEither) {
+  const kxVector start = 8 * x, offset = 0.5 * x + 20 * z;
+  for (const bool isExact : {true, false}) {
+    const auto tube = [&](double unit) {
+      kxCurve rim = Arc(unit * start, {}, z, 2);
+      if (!isExact) rim.ClrCano();
+      const kxCurve top = kxCurve(rim).Move(unit * offset);
+      return Fill(
+          BoundOf({rim, Line(rim.EndPnt(), top.EndPnt()), top.RevDir(), Line(top.StrPnt(), rim.StrPnt())}));
+    };
+    const kxSurface built = tube(1);
+    EXPECT_LT(Gap(tube(1e-3), [&](double u, double v) { return 1e-3 * At(built, u, v); }), 1e-6) << isExact;
+  }
+}
+
 TEST_F(FillTest, ExactRimsNeedNoProfilesWhoseKnotsCanBeMatched) {
   const auto shape = [](double t) { return (10 + std::sin(3 * t)) * x + 6 * t * z; };
   const kxCurve dense = test::CompositeCurve(1100, shape);

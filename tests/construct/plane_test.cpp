@@ -125,6 +125,7 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
       {"almost flat", Skew(1e-4), kxSsBezier, kxSfIsPlane},
       {"almost flat, of lines", Skew(1e-4), kxSsLines, kxSfNone},
       {"skew", Skew(1), kxSsAll, kxSfIsGregory},
+      {"skew, in metres", Polygon({{}, 0.04 * x, {0.04, 0.04, 9e-4}, 0.04 * y}), kxSsAll, kxSfIsGregory},
       {"skew, for level 0", Skew(1), kxSsBezier, kxSfNone},
       {"an edge off the plane", bent, kxSsAll, kxSfIsGregory},
       {"a B-spline among four", spline, kxSsAll, kxSfNone},
