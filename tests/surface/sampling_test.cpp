@@ -17,6 +17,18 @@ Surface Bumps() {
   return HeightField([](Jet u, Jet v) { return Sin(60 * u) * Sin(45 * v) + 3 * u * u; }, 10);
 }
 
+double Area(const Grid& grid) {
+  double area = 0;
+  for (int j = 1; j < grid.nv; ++j) {
+    for (int i = 1; i < grid.nu; ++i) {
+      const kxVector* const end = &grid.points[j * grid.nu + i];
+      const kxVector diagonal = end[0] - end[-grid.nu - 1];
+      area += ((diagonal % (end[0] - end[-1])).Length() + (diagonal % (end[0] - end[-grid.nu])).Length()) / 2;
+    }
+  }
+  return area;
+}
+
 TEST(SurfaceSampling, DividesAFlatSquareOnceEachWay) {
   const Surface flat = HeightField([](Jet, Jet) { return Jet(0); });
   for (int n : {2, 8, 32}) {
@@ -113,6 +125,33 @@ TEST(SurfaceSampling, KeepsKnotsAndSparesStraightDirections) {
       EXPECT_TRUE(
           std::any_of(grid.params.begin(), grid.params.end(), [t](const kxVector& p) { return p.X() == t; }));
     }
+  }
+}
+
+// Triangles as long as the rulings would lie near the sheet, but turned against it.
+TEST(SurfaceSampling, CutsTwistedRulings) {
+  class Ruled : public Surface {
+    using Surface::Surface;
+    kxBool IsRuled(kxCvData**, kxCvData**, kxPrmType* along, double) const override {
+      *along = kxPrmV;
+      return kxTrue;
+    }
+  };
+  const auto screw = [](Jet u, Jet v) { return Point{40 * u * Cos(2 * v), 40 * u * Sin(2 * v), 60 * v}; };
+  const auto rippled = [](Jet u, Jet v) {  // level at every knot and halfway between
+    return Point{40 * u, 60 * v, 20 * u * Sin(4 * pi * v) * Sin(4 * pi * v)};
+  };
+  const std::vector<double> whole = {0, 1}, quarters = {0, 0.25, 0.5, 0.75, 1};
+  for (const Surface& sheet : {Ruled(screw, whole, quarters), Ruled(rippled, whole, quarters)}) {
+    double area = 0;
+    constexpr int steps = 200;
+    for (int k = 0; k < steps * steps; ++k) {
+      kxVector du, dv;
+      sheet.PosDrv((k % steps + 0.5) / steps, (k / steps + 0.5) / steps, nullptr, &du, &dv);
+      area += (du % dv).Length() / (steps * steps);
+    }
+    for (const double tol : {0.2, 0.01})
+      EXPECT_NEAR(Area(Sample(sheet, 32, tol)) / area, 1, 0.02 * std::sqrt(tol));
   }
 }
 
