@@ -61,9 +61,10 @@ class Job {
     if (suitsFan) plan.mode = StripMode::Centre;
 
     // Inner cells and outer ring.
-    genInnerTriangle(shell, outlines, grid, DiagonalFor(sampling), budget_);
+    const Taste taste = TasteFor(sampling, plan);
+    genInnerTriangle(shell, outlines, grid, taste.diagonal, budget_);
     verdict.LimitSearches(shell);
-    const Cover cover = genOuterTriangle(shell, grid, TasteFor(sampling, plan), KeepsPolygons());
+    const Cover cover = genOuterTriangle(shell, grid, taste, KeepsPolygons());
 
     // The verdict on the triangles.
     verdict.Add(cover, shell, grid, sampling.tol);
@@ -84,14 +85,11 @@ class Job {
     if (!std::exchange(isReported_, true)) given_.LogMesh(verdict.Reason());
   }
 
-  Diagonal DiagonalFor(const Sampling& sampling) const {
-    return sampling.TakesEveryPiece() ? ShorterDiagonal(surface_) : Diagonal::Rising;
-  }
-
   Taste TasteFor(const Sampling& sampling, const StripPlan& plan) const {
     return {.aspect = Aspect(surface_),
             .outsideIn = bounds_.Size() >= manyBounds,
             .byAngles = sampling.TakesEveryPiece(),
+            .diagonal = sampling.TakesEveryPiece() ? ShorterDiagonal(surface_) : Diagonal::Rising,
             .forStrips = plan.mode >= StripMode::Centre};
   }
 

@@ -8,6 +8,7 @@ namespace kxTrim {
 namespace {
 
 constexpr double straight = 1e-6;  // the sine up to which a corner doesn't count as turning
+constexpr double even = 0.8;       // from this ratio on, two lengths count as the same
 constexpr int stepsPerEar = 32;    // the work of ranking a corner among the others,
 constexpr int stepsPerHold = 2;    // and of testing a vertex against it
 // Of two neighbours in a polygon one has a diagonal; so many in a row without any lie where a face has no
@@ -51,13 +52,28 @@ class Divider {
     shell_.Mef(from, from->next->next, EdgeKind::Ring);
   }
 
-  // Null leaves it to the angles. For strips the diagonal should join the boundary to the grid.
+  // Null leaves it to the angles. For strips the diagonal should join the boundary to the grid. A quad like a
+  // cell is cut as the cells are, since it was with their diagonals that the grid was found to follow the
+  // surface.
   Half* PreferredCorner(const Quad& quad) const {
     const auto isMixed = [&](int i) {
       return quad[i]->vertex->IsOnGrid() != quad[i + 2]->vertex->IsOnGrid();
     };
     if (taste_.forStrips && isMixed(0) != isMixed(1)) return quad[isMixed(1)];
+    if (IsLikeCell(quad)) return quad[Rises(quad[0]) != (taste_.diagonal == Diagonal::Rising)];
     return taste_.byAngles ? nullptr : quad[0];
+  }
+
+  // From one corner of a quad to the opposite one.
+  static Uv Across(const Half* half) { return half->next->End()->uv - half->vertex->uv; }
+  static bool Rises(const Half* half) { return Across(half).u * Across(half).v > 0; }
+
+  static bool IsLikeCell(const Quad& quad) {
+    const Uv a = Across(quad[0]), b = Across(quad[1]);
+    const auto areEven = [](double p, double q) {
+      return std::min(std::abs(p), std::abs(q)) >= even * std::max(std::abs(p), std::abs(q));
+    };
+    return Rises(quad[0]) != Rises(quad[1]) && areEven(a.u, b.u) && areEven(a.v, b.v);
   }
 
   // A reflex corner before all others.

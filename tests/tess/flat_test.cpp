@@ -430,6 +430,28 @@ TEST_F(FlatTest, APlaneMayStayOnePolygon) {
   ExpectCovered(region, Gridded(size, 2, 2), {.form = kxTriAny});
 }
 
+// The grid was found to follow its surface with these diagonals, not with the others.
+TEST_F(FlatTest, CellsAtTheBoundaryAreCutLikeTheInnerOnes) {
+  constexpr int cells = 5;
+  Points corners;
+  for (int k = 0; k < 4 * cells; ++k)
+    corners.push_back(
+        kxVector(50, 50, 0) +
+        kxVector(100.0 * (k % cells) / cells - 50, -50, 0).Rotate({0, 0, 1}, k / cells * pi / 2));
+  const Soup mesh(TrimmedFace{Gridded(100, cells + 1, cells + 1)}.Add(Through(corners)).Mesh());
+  int rising = 0, falling = 0;
+  for (const auto& [a, b, c] : mesh.triangles) {
+    for (const auto& [p, q] : {std::pair(a, b), {b, c}, {c, a}}) {
+      const kxVector side = mesh.points[q] - mesh.points[p];
+      const double slope = side.X() * side.Y();
+      rising += slope > 1;
+      falling += slope < -1;
+    }
+  }
+  EXPECT_EQ(std::min(rising, falling), 0);
+  EXPECT_EQ(std::max(rising, falling), 2 * cells * cells);
+}
+
 TEST_F(FlatTest, AWholeSquareBecomesOneFanOrStrip) {
   for (int k = 0; k < 36 * 4; ++k) {
     const int columns = 2 + k % 6, rows = 2 + k / 6 % 6, first = k / 36;
