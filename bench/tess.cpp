@@ -75,6 +75,11 @@ Case BSpline(int micrometres) {
       {.flipped = 2e-4}};
 }
 
+Case Raised(int micrometres) {
+  const double tol = micrometres * 1e-3;
+  return {RaisedSheet(), {.tol = tol}, {.distance = RaisedSheetDistance, .maxDistance = 3 * tol}};
+}
+
 void Report(benchmark::State& state, int triangles) {
   state.counters["triangles"] = triangles;
   state.counters["whole"] =
@@ -148,6 +153,7 @@ SHAPE(Cylinder, 200, 20, 2);
 SHAPE(Sphere, 200, 50, 10);
 SHAPE(Torus, 200, 50, 10);
 SHAPE(BSpline, 200, 50, 10);
+SHAPE(Raised, 200, 20, 2);
 BENCHMARK(FlatFaces)->RangeMultiplier(10)->Range(1000, 100000);
 
 }  // namespace

@@ -52,6 +52,9 @@ class Job {
     if (verdict.IsRefused()) return Report(verdict), std::nullopt;
     if (!IsPolygon(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
 
+    // Further lines along long sides.
+    if (!IsFlat() && sampling.tol > 0) AddLinesAlong(outlines, grid, surface_, sampling.tol, budget_);
+
     // The flat shell.
     const int sense = SenseOf(outlines[0], kxCurEps().Eps1());
     const bool suitsFan = SuitsFan(outlines, sense);

@@ -6,6 +6,7 @@
 //   kxTrimProj      the boundary is sampled and projected (kxTrimFoot) into outlines (kxTrimLoop)
 //   kxTrimSeam      their corners on seams and poles are put where they belong
 //   kxTrimVerdict   outlines that leap across the square are refused, doubtful ones are marked
+//   kxTrimGrid      the grid gets further lines along long sides of the outlines
 //   kxTrimShell     the outlines become a flat shell of one face
 //   kxTrimGrid      the cells of the grid that lie inside it become triangles
 //   kxTrimRing      and so does the ring that is left, by the best edges (kxTrimNear) that fit (kxTrimEdge)

@@ -5,6 +5,8 @@
 #include "tess/kxTrimLattice.h"
 #include "tess/kxTrimShell.h"
 
+class kxSurface;
+
 namespace kxTrim {
 
 // Its lines run from 0 to 1.
@@ -19,6 +21,18 @@ struct Grid : Lattice {
   int InnerPoints() const { return (u.Count() - 2) * (v.Count() - 2); }
   Box InnerBox() const;
 };
+
+// Adds lines close beside those sides of the outlines that run along a line of u or v, as straight edges of
+// ruled surfaces do, and are much longer than the cells. The edges between such a side and the grid are long,
+// too. They would leave a twisted surface, and the less so the nearer the grid comes: so the distance of a
+// line is halved until they follow it.
+//
+//    ●━━━━━━━━━━━━━━━━━━━●      ●━━━━━━━━━━━━━━━━━━━●   a long side
+//    ┃╲ ╲__         __╱ ╱┃      ┃‾‾●──────●──────●‾‾┃   the further line
+//    ┃ ╲   ╲__   __╱   ╱ ┃      ┃  │    ╱ │    ╱ │  ┃
+//    ┃  ●─────╲●╱─────●  ┃      ┃  ●──────●──────●  ┃   the next line of the grid
+void AddLinesAlong(const Outlines& outlines, Grid& grid, const kxSurface& surface, double tol,
+                   Budget& budget);
 
 // How whole cells are cut: from the lower left corner to the upper right, or from the upper left to the lower
 // right.

@@ -205,4 +205,17 @@ inline kxSurface Waves(int n) {
   return kxSurface().Nurbs(3, 3, n, n, knots.data(), knots.data(), net.data(), 1e-9);
 }
 
+// A sheet of 60 x 40 with straight edges, of which one corner is raised by 20.
+inline TrimmedFace RaisedSheet() {
+  const double knots[] = {0, 0, 1, 1};
+  const kxVector net[] = {{0, 0, 0}, {60, 0, 0}, {0, 40, 0}, {60, 40, 20}};
+  return TrimmedFace{kxSurface().Nurbs(1, 1, 2, 2, knots, knots, net, 0)}.Add(
+      Through({net[0], net[1], net[3], net[2]}));
+}
+// The distance of a point from it.
+inline double RaisedSheetDistance(const kxVector& p) {
+  const double u = p.X() / 60, v = p.Y() / 40;
+  return (p.Z() - 20 * u * v) / std::hypot(1, v / 3, u / 2);
+}
+
 }  // namespace test
