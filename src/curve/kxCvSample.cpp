@@ -1,6 +1,7 @@
 // Adaptive sampling of a curve: intervals are halved until their chords follow the curve.
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <limits>
 
 #include "curve/kxCvData.h"
@@ -36,6 +37,14 @@ kxAdptTessList* AddAfter(kxAdptTessList* node, double t, const kxVector& pos) {
   return node->Next();
 }
 
+auto PointsOf(const kxCvData& curve) {
+  return [&curve](double t) {
+    kxVector pos;
+    curve.PosDrv(t, &pos, nullptr, nullptr);
+    return pos;
+  };
+}
+
 }  // namespace
 
 void kxCvData::AdaptiveTessellation(kxDoubleAry* params, kxArray<kxVector>* points, kxTsType type, int count,
@@ -46,11 +55,7 @@ void kxCvData::AdaptiveTessellation(kxDoubleAry* params, kxArray<kxVector>* poin
     maxLen = size > 0 ? size : 100 * tol;
     minLen = std::min(10 * tol, 1.0);
   }
-  const auto at = [this](double t) {
-    kxVector pos;
-    PosDrv(t, &pos, nullptr, nullptr);
-    return pos;
-  };
+  const auto at = PointsOf(*this);
 
   const Samples samples(at(0));
   kxAdptTessList* last = samples.Head();
@@ -101,6 +106,7 @@ void kxCvData::AdaptiveTessellation(kxDoubleAry* params, kxArray<kxVector>* poin
 int kxCvData::ProcessRingBuffer(kxAdptTessRingBuffer* ring, int rounds, double tol, double maxLen,
                                 double minLen) const {
   kxAssert(ring != nullptr);
+  const std::function at = PointsOf(*this);
   int round = 0;
   for (; round < rounds; ++round) {
     kxAdptTessList *a, *b;
@@ -108,8 +114,7 @@ int kxCvData::ProcessRingBuffer(kxAdptTessRingBuffer* ring, int rounds, double t
     if (!a) break;
     kxAssert(b && b->GetParam() > a->GetParam());
     const double t = a->GetParam() + (b->GetParam() - a->GetParam()) * 0.5;
-    kxVector pos;
-    PosDrv(t, &pos, nullptr, nullptr);
+    const kxVector pos = at(t);
 
     // The chord alone says little about a curve of many control points, and nothing about a closed one.
     const auto isClosed = [&] {
@@ -119,7 +124,7 @@ int kxCvData::ProcessRingBuffer(kxAdptTessRingBuffer* ring, int rounds, double t
     if (round == 0 && (CtlNum() > 6 || isClosed())) {
       ring->DivideAtMiddle(pos, t, ring, a, b);
     } else {
-      ring->DivideAtMiddle(pos, t, ring, a, b, tol, maxLen, minLen);
+      ring->DivideAtMiddle(pos, t, ring, a, b, tol, maxLen, minLen, at);
     }
   }
   return round;

@@ -1,5 +1,8 @@
 #include "mesh/kxAdptTess.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "foundation/kxEps.h"
 
 kxMemory::kxMemList kxAdptTessList::memList;
@@ -116,16 +119,23 @@ void kxAdptTessRingBuffer::DivideAtMiddle(const kxVector& pos, double t, kxAdptT
 
 void kxAdptTessRingBuffer::DivideAtMiddle(const kxVector& pos, double t, kxAdptTessRingBuffer* ring,
                                           kxAdptTessList* a, kxAdptTessList* b, double tol, double maxLen,
-                                          double minLen) {
+                                          double minLen, const std::function<kxVector(double t)>& curve) {
+  // Where an S is farthest from its chord. A wave of several periods would cross it at the quarters again.
+  constexpr double inner[] = {0.2, 0.8};
   kxAssert(ring && a && b);
   const kxEpsValues& eps = kxCurEps();
   const kxVector chord = b->GetPos() - a->GetPos();
   const double length2 = chord.Length2();
-  const auto isFlat = [&] {
-    double s = length2 > eps.Eps1Sq() ? (pos - a->GetPos()) * chord / length2 : 0.5;
+  const auto isOnChord = [&](const kxVector& p) {
+    double s = length2 > eps.Eps1Sq() ? (p - a->GetPos()) * chord / length2 : 0.5;
     if (!(s > eps.Eps1() && 1 - s > eps.Eps1())) s = 0.5;
     const kxVector foot = a->GetPos() + s * chord;
-    return eps.Compare21((pos - foot).Length2(), tol, -1) < 1;
+    return eps.Compare21((p - foot).Length2(), tol, -1) < 1;
+  };
+  const auto isFlat = [&] {
+    return isOnChord(pos) && (!curve || std::ranges::all_of(inner, [&](double share) {
+             return isOnChord(curve(std::lerp(a->GetParam(), b->GetParam(), share)));
+           }));
   };
   const bool isLong = maxLen > 0 && length2 > maxLen * maxLen;
   const bool isShort = minLen > 0 && length2 <= minLen * minLen;

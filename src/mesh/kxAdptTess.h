@@ -2,6 +2,8 @@
 // tested.
 #pragma once
 
+#include <functional>
+
 #include "foundation/kxArray.h"
 #include "foundation/kxMemory.h"
 #include "foundation/kxVector.h"
@@ -64,10 +66,12 @@ class kxAdptTessRingBuffer {
   // Puts a sample between a and b, the front pair of ring, and queues both halves.
   void DivideAtMiddle(const kxVector& pos, double t, kxAdptTessRingBuffer* ring, kxAdptTessList* a,
                       kxAdptTessList* b);
-  // Does so when the chord is longer than maxLen or the middle point lies off it by more than tol; otherwise,
-  // and when the chord is at most minLen long, accepts the pair. A length of 0 is no limit.
+  // Does so when the chord is longer than maxLen or the curve leaves it by more than tol; otherwise, and when
+  // the chord is at most minLen long, accepts the pair. A length of 0 is no limit. The middle of an S lies on
+  // its chord, so other points of the interval are tested, too, where the curve can be asked for them.
   void DivideAtMiddle(const kxVector& pos, double t, kxAdptTessRingBuffer* ring, kxAdptTessList* a,
-                      kxAdptTessList* b, double tol, double maxLen, double minLen);
+                      kxAdptTessList* b, double tol, double maxLen, double minLen,
+                      const std::function<kxVector(double t)>& curve = {});
 
  private:
   void ChkPairs() const { kxAssert(entries_.Size() % 2 == 0 && count_ % 2 == 0 && start_ % 2 == 0); }
