@@ -106,7 +106,9 @@ void kxCvData::AdaptiveTessellation(kxDoubleAry* params, kxArray<kxVector>* poin
 int kxCvData::ProcessRingBuffer(kxAdptTessRingBuffer* ring, int rounds, double tol, double maxLen,
                                 double minLen) const {
   kxAssert(ring != nullptr);
-  const std::function at = PointsOf(*this);
+  const auto at = PointsOf(*this);
+  std::function<kxVector(double t)> beside;  // the middle, where an exact arc is farthest from its chord
+  if (!TstCrc()) beside = at;
   int round = 0;
   for (; round < rounds; ++round) {
     kxAdptTessList *a, *b;
@@ -124,7 +126,7 @@ int kxCvData::ProcessRingBuffer(kxAdptTessRingBuffer* ring, int rounds, double t
     if (round == 0 && (CtlNum() > 6 || isClosed())) {
       ring->DivideAtMiddle(pos, t, ring, a, b);
     } else {
-      ring->DivideAtMiddle(pos, t, ring, a, b, tol, maxLen, minLen, at);
+      ring->DivideAtMiddle(pos, t, ring, a, b, tol, maxLen, minLen, beside);
     }
   }
   return round;

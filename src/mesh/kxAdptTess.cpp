@@ -120,8 +120,6 @@ void kxAdptTessRingBuffer::DivideAtMiddle(const kxVector& pos, double t, kxAdptT
 void kxAdptTessRingBuffer::DivideAtMiddle(const kxVector& pos, double t, kxAdptTessRingBuffer* ring,
                                           kxAdptTessList* a, kxAdptTessList* b, double tol, double maxLen,
                                           double minLen, const std::function<kxVector(double t)>& curve) {
-  // Where an S is farthest from its chord. A wave of several periods would cross it at the quarters again.
-  constexpr double inner[] = {0.2, 0.8};
   kxAssert(ring && a && b);
   const kxEpsValues& eps = kxCurEps();
   const kxVector chord = b->GetPos() - a->GetPos();
@@ -133,7 +131,9 @@ void kxAdptTessRingBuffer::DivideAtMiddle(const kxVector& pos, double t, kxAdptT
     return eps.Compare21((p - foot).Length2(), tol, -1) < 1;
   };
   const auto isFlat = [&] {
-    return isOnChord(pos) && (!curve || std::ranges::all_of(inner, [&](double share) {
+    // Where an S is farthest from its chord. A wave of several periods would cross it at the quarters again.
+    constexpr double beside[] = {0.2, 0.8};
+    return isOnChord(pos) && (!curve || std::ranges::all_of(beside, [&](double share) {
              return isOnChord(curve(std::lerp(a->GetParam(), b->GetParam(), share)));
            }));
   };

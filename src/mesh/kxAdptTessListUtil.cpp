@@ -1,5 +1,7 @@
 #include "mesh/kxAdptTessListUtil.h"
 
+#include <algorithm>
+#include <cmath>
 #include <memory>
 
 #include "foundation/kxEps.h"
@@ -106,7 +108,9 @@ void kxAdptTessListUtil::MakePointsOnPoly(kxAdptTessRingBuffer*, kxAdptTessList*
     vertex[0] = p.pos;
     vertex[1] = q.pos;
     vertex[2] = r.pos;
-    normals->Data()[triangle] = ((q.pos - p.pos) % (r.pos - p.pos)).Unit(eps.Eps1());
+    const kxVector pq = q.pos - p.pos, pr = r.pos - p.pos;
+    const double thinnest = eps.Eps1() * std::sqrt(std::max(pq.Length2(), pr.Length2()));
+    normals->Data()[triangle] = (pq % pr).Unit(thinnest);
     centreU->Data()[triangle] = (p.u + q.u + r.u) * (1.0 / 3);
     centreV->Data()[triangle] = (p.v + q.v + r.v) * (1.0 / 3);
     ++triangle;

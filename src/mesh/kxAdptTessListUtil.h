@@ -22,9 +22,9 @@ class kxAdptTessListUtil {
                              kxAdptTessList* a, kxAdptTessList* b);
 
   // The two triangles of every cell between the lines at a and b: three vertices and a unit normal each (zero
-  // when degenerate) and the parameters of their centres; also the parameters along the line at a, and of the
-  // first point of the line at b. isU: a and b are in the U list; mode 1 cuts the cells from a's first point
-  // to b's second, any other mode along the other diagonal.
+  // when thinner than Eps1) and the parameters of their centres; also the parameters along the line at a, and
+  // of the first point of the line at b. isU: a and b are in the U list; mode 1 cuts the cells from a's first
+  // point to b's second, any other mode along the other diagonal.
   static void MakePointsOnPoly(kxAdptTessRingBuffer* ring, kxAdptTessList* a, kxAdptTessList* b, kxBool isU,
                                int mode, kxArray<kxVector>* normals, kxArray<kxVector>* vertices,
                                kxDoubleAry* centreU, kxDoubleAry* centreV, kxDoubleAry* lineU,

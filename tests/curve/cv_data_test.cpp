@@ -242,9 +242,13 @@ using CurveSamplingInWorld = WorldTest;
 
 TEST_F(CurveSamplingInWorld, FollowsTheCurveWithinTheTolerance) {
   const kxEpsGuard finest(kxEpsKind::Tol1, 1e-5);
-  for (int n : {1, 3, 30}) {
-    const kxPtr<kxCvData> data(n == 1 ? Bezier({{{0, 0, 0}, {0, 4, 0}, {4, 4, 3}, {4, 0, 0}}}).Copy()
-                                      : Helix(n, 2, 3, 1).Copy());
+  const kxPtr<kxCvData> curves[] = {
+      Bezier({{{0, 0, 0}, {0, 4, 0}, {4, 4, 3}, {4, 0, 0}}}).Copy(),
+      Bezier({{{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {4, 4, 0}}}).Copy(),  // an S, whose chord cuts its middle
+      // A wave that also crosses its chord at the quarters.
+      Spline(5, {}, {{0, 0, 0}, {1, 6, 0}, {2, -13, 0}, {3, 13, 0}, {4, -6, 0}, {5, 0, 0}}).Copy(),
+      Helix(3, 2, 3, 1).Copy(), Helix(30, 2, 3, 1).Copy()};
+  for (const kxCvData* data : curves) {
     const kxCvData& curve = *data;
     for (double tol : {0.1, 1e-3, 1e-5}) {
       const std::vector<double> params = Params(curve, kxTsFull, 5000, tol);

@@ -116,7 +116,7 @@ TEST_F(Shapes, WhatIsCurvedOrFoldedBothWaysIsNotRuled) {
 }
 
 TEST_F(Shapes, ABumpThatHasGrownIsSampled) {
-  kxSurface surface = Form{.curl = 1e-4, .bulge = 1e-4}.Composite();
+  kxSurface surface = Form{.curl = 2e-5, .bulge = 2e-5}.Composite();
   int nu, nv;
   surface.GridPnt(kxTsFull, 16, &nu, &nv, nullptr, nullptr, nullptr, 0.01);
   EXPECT_EQ(nv, 2);

@@ -17,6 +17,24 @@ Surface Bumps() {
   return HeightField([](Jet u, Jet v) { return Sin(60 * u) * Sin(45 * v) + 3 * u * u; }, 10);
 }
 
+// The fillet between a plate and a quarter of a round boss: at the centre of a triangle, its two curvatures
+// can cancel each other.
+Surface Fillet(double boss, double radius) {
+  return Surface([=](Jet u, Jet v) {
+    const Jet x = boss + radius * (1 - Cos(pi / 2 * v));
+    return Point{x * Cos(pi / 2 * u), x * Sin(pi / 2 * u), radius * (1 - Sin(pi / 2 * v))};
+  });
+}
+// A quarter of a tube that is crowned everywhere but at its ends and in its middle.
+Surface Crowned(double height) {
+  return Surface(
+      [=](Jet u, Jet v) {
+        const Jet radius = 50 + 4 * height * v * (1 - v) * Sin(2 * pi * u) * Sin(2 * pi * u);
+        return Point{radius * Cos(pi / 2 * u), radius * Sin(pi / 2 * u), 60 * v};
+      },
+      {0, 0.5, 1});
+}
+
 double Area(const Grid& grid) {
   double area = 0;
   for (int j = 1; j < grid.nv; ++j) {
@@ -39,14 +57,18 @@ TEST(SurfaceSampling, DividesAFlatSquareOnceEachWay) {
   }
 }
 
-// The tolerance is tested at the centres of the triangles; their sides may be somewhat farther off.
+// The tolerance is tested at the centres of the triangles, and nearly so at their sides.
 TEST(SurfaceSampling, FollowsTheSurfaceWithinTheTolerance) {
-  for (double size : {0.1, 1.0, 1000.0}) {
-    const Surface wave = Wave(size);
+  const struct {
+    Surface surface;
+    double size;
+  } cases[] = {{Wave(0.01), 0.01}, {Wave(0.1), 0.1},   {Wave(1), 1},
+               {Wave(1000), 1000}, {Fillet(15, 8), 5}, {Fillet(40, 5), 5}};
+  for (const auto& [surface, size] : cases) {
     int previous = 0;
-    for (double tol : {0.01, 0.001}) {
-      const Grid grid = Sample(wave, 64, tol * size);
-      EXPECT_LE(LargestGap(wave, grid), 1.5 * tol * size) << size << ' ' << tol;
+    for (const double tol : {0.01 * size, 0.001 * size}) {
+      const Grid grid = Sample(surface, 64, tol);
+      EXPECT_LE(LargestGap(surface, grid), 1.5 * tol) << size;
       EXPECT_GT(grid.nu * grid.nv, previous);
       previous = grid.nu * grid.nv;
     }
@@ -156,11 +178,11 @@ TEST(SurfaceSampling, CutsTwistedRulings) {
 }
 
 TEST(SurfaceSampling, FollowsCircularDirections) {
-  for (double length : {0.5, 50.0}) {  // the circle is the longer direction, or the shorter one
-    Surface tube = Tube(1, length);
-    tube.sampling = 0x80;
-    const Grid grid = Sample(tube, 16, 0.01);
-    EXPECT_LE(LargestGap(tube, grid), 0.013);
+  Surface cases[] = {Tube(1, 0.5), Tube(1, 50),  // the circle is the longer direction, or the shorter one
+                     Crowned(0.3)};
+  for (Surface& surface : cases) {
+    surface.sampling = 0x80;
+    for (const double tol : {0.1, 0.01}) EXPECT_LE(LargestGap(surface, Sample(surface, 16, tol)), 1.3 * tol);
   }
 }
 
