@@ -41,31 +41,27 @@ void Orient(kxSurface& sf, int orientation) {
   if (orientation >= 4) sf.Reverse();
 }
 
+kxBox BoxOf(const kxCurve& cv) { return cv.CvData()->BndBox(0); }
+kxBox BoxOf(const kxSurface& sf) { return sf.SfData()->BndBox(0); }
+
 double evalTrsKey(const kxCurve& cv) {
   if (!cv.CvData() || cv.CvType() == kxCvIsLine || cv.CvType() == kxCvIsBezier) return noKey;
-  if (cv.IsCirc(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, kxCurEps().Tol1())) return noKey;
+  if (cv.IsCirc(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, kxNear(BoxOf(cv)))) return noKey;
   return (cv.EndPnt() - cv.StrPnt()).Length();
 }
 
 double evalTrsKey(const kxSurface& sf) {
   if (!sf.SfData() || sf.SfType() == kxSfIsPlane || sf.SfType() == kxSfIsGregory) return noKey;
-  if (sf.IsPlane(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, kxCurEps().Tol1())) return noKey;
+  if (sf.IsPlane(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, kxNear(BoxOf(sf)))) return noKey;
   const auto [p00, p10, p01, p11] = Corners(sf);
   return (p10 - p11).Length() + (p00 - p10).Length() + (p11 - p01).Length() + (p01 - p00).Length();
-}
-
-// The sides of the box around the control points.
-template <class Geometry>
-kxVector Extent(const Geometry& geometry) {
-  kxBox box;
-  for (const kxVector& p : geometry.CtlPnt()) box.Resize(p);
-  return box.MaxPnt() - box.MinPnt();
 }
 
 // Tries each orientation with each sign vector: where one move takes all corners to their places, the whole
 // is compared. Returns the first orientation that fits, with its transform.
 template <class Geometry, class Map>
-int Match(const Geometry& master, const Geometry& other, std::span<const Map> maps, kxMatrix* transform) {
+int Match(const Geometry& master, const Geometry& other, std::span<const Map> maps, double near,
+          kxMatrix* transform) {
   const auto from = Corners(master), to = Corners(other);
   for (int orientation = 0; orientation < std::ssize(maps); ++orientation) {
     for (const kxVector& signs : kxSignVectors) {
@@ -78,23 +74,23 @@ int Match(const Geometry& master, const Geometry& other, std::span<const Map> ma
       transform->Unit().Scale(signs.X(), signs.Y(), signs.Z()).Move(move);
       Geometry image = master;
       Orient(image, orientation);
-      if (other.IsSame(image.Trans(*transform), kxFalse, kxCurEps().Tol1())) return orientation;
+      if (other.IsSame(image.Trans(*transform), kxFalse, near)) return orientation;
     }
   }
   return noMatch;
 }
 
-int cmpTrsCurve(const kxCurve& master, const kxCurve& other, kxMatrix* transform) {
+int cmpTrsCurve(const kxCurve& master, const kxCurve& other, double near, kxMatrix* transform) {
   if (master.CvType() != other.CvType()) return noMatch;
-  return Match<kxCurve, std::array<int, 2>>(master, other, curveMaps, transform);
+  return Match<kxCurve, std::array<int, 2>>(master, other, curveMaps, near, transform);
 }
 
-int cmpTrsSurface(const kxSurface& master, const kxSurface& other, kxMatrix* transform) {
+int cmpTrsSurface(const kxSurface& master, const kxSurface& other, double near, kxMatrix* transform) {
   if (master.SfType() != other.SfType()) return noMatch;
   const auto upright = [](const kxSurface& sf) {  // the same normal, by its parameters alone
     return sf.TstNorm() ? kxSurface(sf.RevNorm().Reverse()) : sf;
   };
-  return Match<kxSurface, std::array<int, 4>>(upright(master), upright(other), surfaceMaps, transform);
+  return Match<kxSurface, std::array<int, 4>>(upright(master), upright(other), surfaceMaps, near, transform);
 }
 
 // Calls visit for the shells of a group and of all below it that have not been seen, children first.
@@ -157,18 +153,22 @@ class Detection {
     const Geometry* geometry;
     int index;  // in the order of collection
     double key;
-    kxVector extent;
+    kxVector extent;  // of the control points
+    double near;      // how near a copy comes
   };
 
   static bool compTopoGeom(const topoGeom& a, const topoGeom& b) {
     return a.key != b.key ? a.key < b.key : a.index < b.index;
   }
 
+  // What lies farther out has lost more to the rounding of a file.
+  static double Near(const topoGeom& a, const topoGeom& b) { return std::max(a.near, b.near); }
+
   static int cmpTrsGeom(const topoGeom& master, const topoGeom& other, kxMatrix* transform) {
     if constexpr (std::is_same_v<Geometry, kxCurve>) {
-      return cmpTrsCurve(*master.geometry, *other.geometry, transform);
+      return cmpTrsCurve(*master.geometry, *other.geometry, Near(master, other), transform);
     } else {
-      return cmpTrsSurface(*master.geometry, *other.geometry, transform);
+      return cmpTrsSurface(*master.geometry, *other.geometry, Near(master, other), transform);
     }
   }
 
@@ -186,14 +186,17 @@ class Detection {
     element->DelAttr(className_, 0);
     element->DelAttr(matrixName_, 0);
     const double key = geometry ? evalTrsKey(*geometry) : noKey;
+    if (!(key >= 0)) return;
     const int index = static_cast<int>(candidates_.size());
-    if (key >= 0) candidates_.push_back({element, geometry, index, key, Extent(*geometry)});
+    const kxBox box = BoxOf(*geometry);
+    candidates_.push_back({element, geometry, index, key, box.MaxPnt() - box.MinPnt(), kxNear(box)});
+    widestNear_ = std::max(widestNear_, candidates_.back().near);
   }
 
-  // Control points that agree within Tol1 have boxes that agree within twice that, however flipped and moved.
+  // Control points that agree have boxes that agree within twice the tolerance, however flipped and moved.
   static bool MayMatch(const topoGeom& a, const topoGeom& b) {
     const kxVector d = a.extent - b.extent;
-    return std::max({std::abs(d.X()), std::abs(d.Y()), std::abs(d.Z())}) <= 2 * kxCurEps().Tol1();
+    return std::max({std::abs(d.X()), std::abs(d.Y()), std::abs(d.Z())}) <= 2 * Near(a, b);
   }
 
   // The sum of the box's sides. It finds the few of a large window that may match.
@@ -218,7 +221,7 @@ class Detection {
     Settle(master);
 
     bool isClass = false;
-    const double reach = 3 * 2 * kxCurEps().Tol1();  // see MayMatch
+    const double reach = 3 * 2 * widestNear_;  // see MayMatch
     auto next = byGirth_.lower_bound({Girth(master) - reach, candidates_.data()});
     while (next != byGirth_.end() && next->first <= Girth(master) + reach) {
       topoGeom& candidate = *(next++)->second;
@@ -246,6 +249,7 @@ class Detection {
   const char* const className_;
   const char* const matrixName_;
   kxList<topoGeom> candidates_;
+  double widestNear_ = 0;
 
   // The window: the candidates that are not settled, up to a little above the lowest key among them.
   template <class Key, class Entry = std::pair<Key, topoGeom*>>

@@ -19,6 +19,7 @@ namespace {
 constexpr double wholeTurn = 2 * std::numbers::pi, quarterTurn = wholeTurn / 4;
 constexpr double wholeTurnSlack = 1e-5;    // an angle so near to a whole turn is one
 constexpr double quarterTurnSlack = 1e-6;  // a profile that ends so near to a pole or the equator ends there
+constexpr double widestPole = 0.005;       // of a profile's distance from the axis: a narrower end is a pole
 
 kxVector Across(const kxVector& v, const kxVector& unit) { return v - (v * unit) * unit; }
 kxDoubleAry Angles(double angle) { return kxDoubleAry(&angle, 1, 1); }
@@ -133,19 +134,17 @@ double SnapToQuarter(double angle, double slack) {
   return std::abs(angle - nearest) <= slack ? nearest : angle;
 }
 
-// A profile that ends near the axis ends on it, unless all of it is so near: nothing would be left of a thin
-// pin.
+// A profile that ends near the axis ends on it.
 void SnapToAxis(kxCurve& profile, const kxVector& origin, const kxVector& axis) {
   const auto foot = [&](const kxVector& p) { return origin + ((p - origin) * axis) * axis; };
-  const auto isNear = [&](const kxVector& p) { return p.IsSame(foot(p), kxCurEps().Tol1()); };
+  const auto radius = [&](const kxVector& p) { return (p - foot(p)).Length(); };
   const kxVector start = profile.StrPnt(), end = profile.EndPnt();
-  if (isNear(start) && isNear(end)) {
-    kxVector middle;
-    profile.PosDrv(0.5, &middle, nullptr, nullptr);
-    if (isNear(middle)) return;
-  }
-  if (isNear(start)) MoveEnd(profile, kxPrmStart, foot(start));
-  if (isNear(end)) MoveEnd(profile, kxPrmEnd, foot(end));
+  kxVector middle;
+  profile.PosDrv(0.5, &middle, nullptr, nullptr);
+  const double widest = std::max({radius(start), radius(middle), radius(end)});
+  const double near = std::min(kxCurEps().Tol1(), widestPole * widest);
+  if (radius(start) <= near) MoveEnd(profile, kxPrmStart, foot(start));
+  if (radius(end) <= near) MoveEnd(profile, kxPrmEnd, foot(end));
 }
 
 class Revolution {

@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr double largestMove = 10;    // in Tol1: how far flattening may move a vertex
+constexpr double largestMove = 10;    // in Tol1: how far flattening may move a vertex,
+constexpr double largestWarp = 1e-3;  // and at most this share of the face's size
 constexpr double largestKink = 0.01;  // in radians: what smoothing may take out
 constexpr std::size_t patchCorners = 4;
 
@@ -94,9 +95,9 @@ bool kxPrwRepair::IsFlat(const kxFace* face) {
 bool kxPrwRepair::FlattenFace(kxFace* face) {
   const Plane plane = MeanPlane(face);
   const kxList<kxHalf*> halves = Halves(face);
-  const auto isNear = [&](const kxHalf* half) {
-    return std::abs(plane.Height(Start(half))) <= largestMove * kxCurEps().Tol1();
-  };
+  const kxBox box = face->FcSf()->BndBox(kxTrue, kxBoxCurves);
+  const double near = kxNear(box, largestMove * kxCurEps().Tol1(), largestWarp);
+  const auto isNear = [&](const kxHalf* half) { return std::abs(plane.Height(Start(half))) <= near; };
   if (plane.normal.IsZero(0) || !std::ranges::all_of(halves, isNear)) return false;
 
   kxEuler* const euler = kx_World->Euler();
