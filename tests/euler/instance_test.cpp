@@ -103,6 +103,34 @@ TEST_F(Instances, AreNeitherSimpleNorTurnedNorLonger) {
   EXPECT_TRUE(second->AllAttr().Size() == 0 && MembershipOf(first)[0] == 5);
 }
 
+// Those that differ by a millionth of their height are copies, and those by a hundredth are none, in
+// millimetres as in metres.
+TEST_F(Instances, AreAsNearAsTheirSizeAsks) {
+  const double ends[] = {0, 1};
+  const kxDoubleAry span(ends, 2, 0);
+  const kxVector x(4, 0, 0), y(0, 3, 0), z(0, 0, 9);
+  const kxVector corners[] = {{}, x, y, x + y}, along[] = {x, x, x, x}, across[] = {y, y, y, y},
+                 twists[] = {z, -z, -z, z};
+  const auto four = [](const kxVector* values) { return kxArray<kxVector>(values, 4, 0); };
+  const kxSurface bump =
+      kxSurface().Compo(span, span, four(corners), four(along), four(across), four(twists), 0);
+
+  for (const double unit : {1.0, 1e-3}) {
+    for (const double share : {1e-6, 1e-2}) {
+      for (const double height : {1.0, 1 + share}) {
+        const kxMatrix stretch = kxMatrix().Scale(unit, unit, unit * height);
+        Wire(Spline(kxCvIsComposite, {}, x).Trans(stretch));
+        Sheet(kxSurface(bump).Trans(stretch));
+      }
+      const int next = share < 1e-5 ? 6 : 5;
+      EXPECT_EQ(FindCurves(), next) << "unit " << unit << ", share " << share;
+      EXPECT_EQ(euler->ChkTrsSf(nullptr, "_#Class", "_#Matrix", 5), next)
+          << "unit " << unit << ", share " << share;
+      while (model->TopShl()) euler->DelShl(model->TopShl());
+    }
+  }
+}
+
 TEST_F(Instances, WithoutMemoryTheSearchIsTakenBack) {
   kx_World->RegAttr(new kxAtInt("_$Class"));
   kx_World->RegAttr(new kxAtMatrix("_$Matrix"));

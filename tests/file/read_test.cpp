@@ -370,6 +370,15 @@ TEST_F(Reading, ANearlyFlatFaceIsFlattened) {
   EXPECT_FALSE(Traced("pas"));
 }
 
+TEST_F(Reading, ASmallFaceIsFlattenedByLess) {
+  for (const auto& [warp, isFlattened] : {std::pair(0.008, true), {3.0, false}}) {
+    Shell sheet = WarpedWithHole(flat, warp);
+    for (kxVector& point : sheet.points) point *= 1e-3;  // in metres
+    const kxVector corner = Position(Read(sheet)->ShlMdl()->FindVx(1002));
+    EXPECT_NEAR(corner.Z(), isFlattened ? 0 : 1e-3 * warp, 1e-5);
+  }
+}
+
 TEST_F(Reading, FlatteningTakesCurvesAndClosedEdgesAlong) {
   const kxVector on(7, 5, 0.004);
   Shell sheet({{0, 0, 0},

@@ -74,13 +74,29 @@ kxSurface Saddle() {
 }
 
 // Only with one span along its straight lines is a composite written as a profile and a direction.
-kxSurface Extruded() {
+kxSurface Extruded(double draft = 0) {  // the share by which the upper end is longer
   const double knots[] = {0, 0.4, 1}, ends[] = {0, 1};
   const kxVector up(1, 2, 7), nodes[] = {{}, {4, 3, 0}, {10, 1, 1}},
                               along[] = {{9, 9, 0}, {10, 2, 1}, {8, -6, 0}};
   kxArray<kxVector> points(6), du(6), dv(6);
-  for (int k = 0; k < 6; ++k) points[k] = nodes[k % 3] + k / 3 * up, du[k] = along[k % 3], dv[k] = up;
+  for (int k = 0; k < 6; ++k) {
+    dv[k] = up + draft * nodes[k % 3];
+    points[k] = nodes[k % 3] + k / 3 * dv[k];
+    du[k] = (1 + k / 3 * draft) * along[k % 3];
+  }
   return kxSurface().Compo({knots, 3, 0}, {ends, 2, 0}, points, du, dv, kxArray<kxVector>(), 0);
+}
+
+// Between the corners of a rectangle it rises by 6u(1 - u)v(1 - v).
+kxSurface Cushion() {
+  const double ends[] = {0, 1};
+  kxArray<kxVector> points(4), du(4), dv(4), twists(4);
+  for (int k = 0; k < 4; ++k) {
+    points[k] = {10.0 * (k % 2), 8.0 * (k / 2), 0};
+    du[k] = 10 * xAxis, dv[k] = 8 * yAxis, twists[k] = (k % 2 == k / 2 ? 6 : -6) * zAxis;
+  }
+  const kxDoubleAry lines(ends, 2, 0);
+  return kxSurface().Compo(lines, lines, points, du, dv, twists, 0);
 }
 
 // A part of a surface of revolution about the z axis, with its exact form.
@@ -103,6 +119,18 @@ kxSurface Turned(const Profile& profile, kxRvlType kind, double side = 1) {
   kxSurface surface = profile.Turned(angle);
   kxAssert(surface.SetCano(exact.data(), static_cast<int>(exact.size())));
   return surface;
+}
+
+// Two edges whose curves would be copies but for a bump on the second one.
+kxShell* NearlyEqualCurves() {
+  const kxVector end = Hook().EndPnt();
+  kxShell* const shell = Wire({{}, end, 2 * end}, {0, 1, 2, -1});
+  Bend(shell->TopEd()->LfHf(), Hook());
+  kxArray<kxVector> points = Hook().Move(end).CtlPnt();
+  points[2] += 0.5 * zAxis;
+  Bend(shell->TopEd()->NextEd()->LfHf(),
+       Spline(3, {0, 0, 0, 0, 0.25, 1, 1, 1, 1}, {points.begin(), points.end()}));
+  return shell;
 }
 
 kxShell* Bare(kxShell* shell, std::initializer_list<int> places) {
@@ -206,6 +234,8 @@ const struct Shape {
     {"extrusion in u", [] { return Sheet(Composite([](Jet, Jet v) { return 5 * v * v * v; })); }},
     {"extrusion of one span", [] { return Sheet(Extruded()); }},
     {"extrusion of one span in u", [] { return Sheet(Extruded().Reverse()); }},
+    {"extrusion with a draft", [] { return Sheet(Extruded(0.05)); }},
+    {"cushion", [] { return Sheet(Cushion()); }},
     {"falling cylinder",
      [] {
        return Sheet(Turned(Profile::Line({4, 0, 7}, {4, 0, 2}), kxRvlCylinder));
@@ -218,6 +248,14 @@ const struct Shape {
     {"cone through its apex",
      [] {
        return Sheet(Turned(Profile::Line({4, 0, 1}, {-1, 0, 5}), kxRvlCone));
+     }},
+    {"cone a little beyond its apex",
+     [] {
+       return Sheet(Turned(Profile::Line({4, 0, 1}, {-0.3, 0, 5}), kxRvlCone));
+     }},
+    {"countersink",
+     [] {
+       return Sheet(Turned(Profile::Line({0.8, 0, 0}, {3, 0, 2}), kxRvlCone));
      }},
     {"falling cone on the far side",
      [] {
@@ -267,12 +305,17 @@ const struct Shape {
     {"short arc", [] { return Wire(ExactArc(1)); }},
     {"long arc run backwards", [] { return Wire(ExactArc(5).RevDir()); }},
     {"half circle", [] { return Wire(ExactArc(pi)); }},
+    {"a little less than half a circle", [] { return Wire(ExactArc(pi - 0.1)); }},
+    {"nearly equal curves", NearlyEqualCurves},
     {"circle", [] { return Wire(ExactArc(2 * pi)); }},
 };
+
+constexpr double slack = 1e-4;  // for shapes of up to 100
 
 const struct Variant {
   const char* name;
   void (*change)(kxShell*);
+  double nearness = slack;  // with which the shape comes back
 } variants[] = {
     {"as given", [](kxShell*) {}},
     {"turned and moved",
@@ -280,6 +323,12 @@ const struct Variant {
        Euler()->RotShl(shell, {1, 2, 3}, kxVector(2, 3, 6) / 7, 1);
        Euler()->MvShl(shell, {40, -30, 20});
      }},
+    {"turned and in metres",
+     [](kxShell* shell) {
+       Euler()->RotShl(shell, {1, 2, 3}, kxVector(2, 3, 6) / 7, 1);
+       Euler()->SclShl(shell, {}, 1e-3);
+     },
+     3e-6},
     {"inside out", [](kxShell* shell) { Euler()->NegShl(shell); }},
     {"mirrored",
      [](kxShell* shell) {
@@ -288,8 +337,6 @@ const struct Variant {
 };
 
 // What the file keeps.
-
-constexpr double slack = 1e-4;  // for shapes of up to 100
 
 // All that comes back exactly, as text.
 struct Kept {
@@ -358,7 +405,7 @@ struct Kept {
   std::ostringstream out;
 };
 
-void ExpectNear(const kxCurve& written, const kxCurve& read) {
+void ExpectNear(const kxCurve& written, const kxCurve& read, double slack) {
   for (const double t : {0.1, 0.35, 0.5, 0.8}) {
     kxVector p, q;
     written.PosDrv(t, &p, nullptr, nullptr);
@@ -368,7 +415,7 @@ void ExpectNear(const kxCurve& written, const kxCurve& read) {
 }
 
 // The parameters may differ.
-void ExpectNear(const kxSurface& written, const kxSurface& read) {
+void ExpectNear(const kxSurface& written, const kxSurface& read, double slack) {
   for (const auto& [u, v] : {std::pair(0.2, 0.3), {0.5, 0.5}, {0.9, 0.7}}) {
     kxVector p, normal, foot, readNormal;
     double s = 0, t = 0, dist = 1;
@@ -378,9 +425,13 @@ void ExpectNear(const kxSurface& written, const kxSurface& read) {
     EXPECT_TRUE(dist <= slack && normal * readNormal > 0.999)
         << "face " << written.SfFc()->ElID() << ": " << dist << ' ' << normal * readNormal;
   }
-  if (written.TstAuto() || written.IsCano(nullptr, nullptr, 1)) return;
-  const kxVector corner = At(written, 0.99, 0.99);  // it reaches as far
-  EXPECT_TRUE(read.ProjPnt(corner, nullptr, nullptr, nullptr, nullptr, kxTrue, slack));
+  if (written.TstAuto()) return;
+  kxSurface patches = read.Copy();  // an exact form would hide them
+  patches.ClrCano();
+  for (const double t : {0.01, 0.99}) {  // they reach as far
+    EXPECT_TRUE(patches.ProjPnt(At(written, t, t), nullptr, nullptr, nullptr, nullptr, kxTrue, slack))
+        << "face " << written.SfFc()->ElID();
+  }
 }
 
 class Writing : public WorldTest {
@@ -388,7 +439,7 @@ class Writing : public WorldTest {
   Writing() { NIMPGXOutput::Redirect(&trace); }
   ~Writing() override { NIMPGXOutput::Redirect(nullptr); }
 
-  static void ExpectRoundTrip(kxModel* written) {
+  static void ExpectRoundTrip(kxModel* written, double nearness = slack) {
     const Bytes file = Written(written);
     const std::string dump = Dump(written);
     EXPECT_EQ(Written(written), file);
@@ -398,9 +449,9 @@ class Writing : public WorldTest {
     ASSERT_EQ(Raised([&] { read = ReadBack(file); }), "");
     ASSERT_EQ(Kept(read).out.str(), Kept(written).out.str());
     for (const kxCurve* curve = written->Top3Cv(); curve; curve = curve->MdlNext())
-      ExpectNear(*curve, *read->FindEd(curve->CvEd()->ElID())->EdCv());
+      ExpectNear(*curve, *read->FindEd(curve->CvEd()->ElID())->EdCv(), nearness);
     for (const kxSurface* surface = written->Top3Sf(); surface; surface = surface->MdlNext())
-      ExpectNear(*surface, *read->FindFc(surface->SfFc()->ElID())->FcSf());
+      ExpectNear(*surface, *read->FindFc(surface->SfFc()->ElID())->FcSf(), nearness);
     Euler()->DelMdl(read, nullptr);
   }
 
@@ -514,7 +565,7 @@ TEST_F(Writing, EveryShapeComesBack) {
                   variant.change(shell);
                   Mark(shell);
                   Body({shell});
-                  ExpectRoundTrip(model);
+                  ExpectRoundTrip(model, variant.nearness);
                 }),
                 "");
       Euler()->DelMdl(model, nullptr);
@@ -562,7 +613,32 @@ TEST_F(Writing, ACopyStaysInItsPlaceThroughManyWrites) {
   const kxModel* const first = ReadBack(Written(model));
   for (int i = 0; i < 30; ++i) Euler()->DelMdl(std::exchange(model, ReadBack(Written(model))), nullptr);
   for (const kxSurface* surface = first->Top3Sf(); surface; surface = surface->MdlNext()) {
-    if (!surface->TstAuto()) ExpectNear(*surface, *model->FindFc(surface->SfFc()->ElID())->FcSf());
+    if (!surface->TstAuto()) ExpectNear(*surface, *model->FindFc(surface->SfFc()->ElID())->FcSf(), slack);
+  }
+}
+
+// What a file has rounded still counts as flat, as extruded and as a copy. Only the first save can part
+// copies, whose ends it rounds one by one.
+TEST_F(Writing, AModelKeepsItsSizeThroughManyWrites) {
+  for (const auto& [unit, distance] : {std::pair(1.0, 0.0), {1.0, 1e4}, {1e-3, 0.0}, {1e-3, 100.0}}) {
+    model = NewModel(kxMdlPlain);
+    kxGroup* const top = Euler()->GenGrp();
+    for (const Shape& shape : shapes) {
+      kxShell* const shell = shape.make();
+      Euler()->RotShl(shell, {}, kxVector(2, 3, 6) / 7, 1);
+      Euler()->SclShl(shell, {}, unit);
+      Euler()->MvShl(shell, distance * kxVector(0.7, -0.31, 0.9));
+      kxShell* const copy = Euler()->CpyShl(shell);
+      Euler()->MvShl(copy, 30.1 * unit * xAxis);
+      Body({shell, copy}, top);
+    }
+    std::set<std::size_t> sizes;
+    for (int i = 0; i < 5; ++i) {
+      const Bytes file = Written(model);
+      if (i > 0) sizes.insert(file.size());
+      Euler()->DelMdl(std::exchange(model, ReadBack(file)), nullptr);
+    }
+    EXPECT_EQ(sizes.size(), 1u) << "unit " << unit << ", distance " << distance;
   }
 }
 
