@@ -1,10 +1,9 @@
 // The whole kernel as a host uses it: a solid is made, edited, stored in both formats and drawn; and the
 // host's operations when memory runs out.
-#include "host/NIMKnlTessellator.h"
 #include "host/NIMOKBModel.h"
+#include "support/draw.h"
 #include "support/dump.h"
 #include "support/failing_heap.h"
-#include "support/mesh_check.h"
 #include "support/sample.h"
 #include "support/scratch_folder.h"
 #include "support/world.h"
@@ -12,36 +11,8 @@
 namespace {
 
 using sample::Euler;
+using test::Draw, test::MeshStore;
 constexpr double pi = std::numbers::pi;
-
-struct MeshStore : NIMKnlTessStore {
-  void StoreFace(int, unsigned char, float* points, int floats, float* normals, int, int* offsets, int count,
-                 int*, int, int*, int*, int, int*, kxVector*, int*) override {
-    const CalmHeap calm;
-    const int first = static_cast<int>(soup.points.size());
-    for (int i = 0; i < floats; i += 3) {
-      soup.points.emplace_back(points[i], points[i + 1], points[i + 2]);
-      soup.normals.emplace_back(normals[i], normals[i + 1], normals[i + 2]);
-    }
-    for (const int* t = offsets; t < offsets + 3 * count; t += 3)
-      soup.triangles.push_back({first + t[0] / 3, first + t[1] / 3, first + t[2] / 3});
-    ++faces;
-  }
-
-  test::Soup soup;
-  int faces = 0;
-};
-
-MeshStore Draw(NIMOKBModel* document, double tolerance) {
-  NIMKnlTessSettingsImp settings;
-  settings.SetTolerance(tolerance);
-  MeshStore drawn;
-  NIMKnlTessStore* store = &drawn;
-  NIMKnlTessellator tessellator(document);
-  tessellator.SetSettings(&settings);
-  tessellator.Run(store);
-  return drawn;
-}
 
 // The top is a height function in Bernstein form: its mean is that of its control heights.
 double PartVolume() {
