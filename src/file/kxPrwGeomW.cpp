@@ -47,11 +47,12 @@ std::optional<Circle> ExactCircle(const kxCurve& curve) {  // as the curve runs
   return Circle{c[1], c[2], c[4], c[0].Y(), c[5].X()};
 }
 
-// How near to half a turn the ends of an arc no longer tell its plane: they lie nearly in a line with the
-// centre, and what rounding does to the three tilts the plane by so much over this angle.
+// How near to half a turn an arc must come for its normal to be stored: its ends then lie nearly in a line
+// with the centre, and the plane through the three tilts by their rounding over this angle.
 double HalfTurnMargin(const Circle& circle, const kxVector& start) {
-  constexpr double leastMargin = 0.01, widestMargin = 0.5, largestTilt = 3e-5;
-  return std::clamp(Rounding(start) / (largestTilt * circle.radius), leastMargin, widestMargin);
+  constexpr double largestTilt = 3e-5;  // as a share of the radius: how far rounding may move the arc
+  constexpr double least = 0.01, most = 0.5;
+  return std::clamp(Rounding(start) / (largestTilt * circle.radius), least, most);
 }
 
 // Whether the reader finds the normal, or its opposite, as (start - centre) × (end - centre).
