@@ -41,18 +41,18 @@ void Orient(kxSurface& sf, int orientation) {
   if (orientation >= 4) sf.Reverse();
 }
 
-kxBox BoxOf(const kxCurve& cv) { return cv.CvData()->BndBox(0); }
-kxBox BoxOf(const kxSurface& sf) { return sf.SfData()->BndBox(0); }
-
-double evalTrsKey(const kxCurve& cv) {
+// Where there is a key, there is also the box around the control points.
+double evalTrsKey(const kxCurve& cv, kxBox* box) {
   if (!cv.CvData() || cv.CvType() == kxCvIsLine || cv.CvType() == kxCvIsBezier) return noKey;
-  if (cv.IsCirc(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, kxNear(BoxOf(cv)))) return noKey;
+  *box = cv.CvData()->BndBox(0);
+  if (cv.IsCirc(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, kxNear(*box))) return noKey;
   return (cv.EndPnt() - cv.StrPnt()).Length();
 }
 
-double evalTrsKey(const kxSurface& sf) {
+double evalTrsKey(const kxSurface& sf, kxBox* box) {
   if (!sf.SfData() || sf.SfType() == kxSfIsPlane || sf.SfType() == kxSfIsGregory) return noKey;
-  if (sf.IsPlane(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, kxNear(BoxOf(sf)))) return noKey;
+  *box = sf.SfData()->BndBox(0);
+  if (sf.IsPlane(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, kxNear(*box))) return noKey;
   const auto [p00, p10, p01, p11] = Corners(sf);
   return (p10 - p11).Length() + (p00 - p10).Length() + (p11 - p01).Length() + (p01 - p00).Length();
 }
@@ -185,10 +185,10 @@ class Detection {
   void Collect(kxElem* element, const Geometry* geometry) {
     element->DelAttr(className_, 0);
     element->DelAttr(matrixName_, 0);
-    const double key = geometry ? evalTrsKey(*geometry) : noKey;
+    kxBox box;
+    const double key = geometry ? evalTrsKey(*geometry, &box) : noKey;
     if (!(key >= 0)) return;
     const int index = static_cast<int>(candidates_.size());
-    const kxBox box = BoxOf(*geometry);
     candidates_.push_back({element, geometry, index, key, box.MaxPnt() - box.MinPnt(), kxNear(box)});
     widestNear_ = std::max(widestNear_, candidates_.back().near);
   }
