@@ -86,7 +86,8 @@ struct kxEdit::Attr {
 
   static void ChkElem(const kxElem* element, const char* name) {
     kxAssert(element && element->IsTopo() && element->PrMdl());
-    kxAssert(kx_World->FindAttr(name) != nullptr);
+    const bool wasRegistered = IsReplay(element->PrMdl());  // when it was logged
+    kxAssert(wasRegistered || kx_World->FindAttr(name));
   }
   static void ChkValue(const kxElem* element, const kxAtData* value) {
     kxAssert(value != nullptr);
@@ -228,11 +229,9 @@ const char* kxBasic0::SetAt(kxElem* element, kxPtr<kxAtData> attribute) {
   Attr::ChkValue(element, attribute);
   const char* const name = attribute->AtName();
   kxModel* const model = element->PrMdl();
-  // Only a plain attribute outside a trial may replace another one: the old value gets no record.
-  const kxHistory* const history = model->LcHst();
-  kxAssert(!history || !element->GetAttr(name) ||
-           (history->HstMode() == 0 && attribute->AtType() == kxAtPlain));
   kxHistory* const log = kxEdit::Log(model);
+  // Only a plain attribute outside a trial may replace another one: the old value gets no record.
+  kxAssert(!log || !element->GetAttr(name) || (log->HstMode() == 0 && attribute->AtType() == kxAtPlain));
 
   const kxPtr<kxAtData> former = element->SetAttr(attribute, attrFlags_);
   try {

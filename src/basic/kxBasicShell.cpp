@@ -45,7 +45,7 @@ struct kxEdit::Shell {
   // has made since; then the shell gets data of its own.
   static bool OwnsGeometry(kxShell* shell) {
     const auto visit = VisitData(shell);
-    const bool isReplay = shell->model_->history_ && shell->model_->history_->HstStat() == kxHstLocked;
+    const bool isReplay = IsReplay(shell->model_);
     bool owns = true;
     ForHandles(shell, [&]<class Handle>(Handle* handle) {
       if (!kxFirstVisit(handle->data_)) return;

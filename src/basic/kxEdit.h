@@ -42,6 +42,11 @@ struct kxEdit {
     return history && history->Ready() ? history : nullptr;
   }
 
+  // Whether the history replays its records, and so the operation repeats or takes back one that was logged.
+  static bool IsReplay(const kxModel* model) {
+    return model->LcHst() && model->LcHst()->HstStat() == kxHstLocked;
+  }
+
   // What the operations ask of their arguments before they change anything: a state that they fit, and links
   // that must be there.
   static void Fits(bool fits, std::source_location place = std::source_location::current()) {

@@ -144,6 +144,7 @@ struct kxEdit::SolidWriter {
   }
 
   void LoggedRecord(const kxOpData& record) {
+    if (!record.IsAlive()) return;  // about an attribute whose name isn't registered, which goes without, too
     const kxPtr<kxOpData> reminder = kxOpReminder(record);
     const bool follows = record.OpType(kxFalse) == kxOpUniShl;  // undo meets it first, and then copies
     if (reminder && !follows) Record(*reminder, kxFalse);

@@ -9,6 +9,7 @@
 #include "euler/kxEuler.h"
 #include "history/kxHstOp.h"
 #include "support/by_hand.h"
+#include "support/failing_heap.h"
 #include "support/raised.h"
 #include "support/world.h"
 
@@ -285,6 +286,14 @@ TEST_F(ElementAttributes, ChangeInPart) {
   for (const auto& change : refused) {
     EXPECT_EQ(Raised(change), "Assert") << &change - refused;
     EXPECT_EQ(Text(edge_->GetAttr(name)), "1 2");
+  }
+
+  for (const int delta : {3, -1}) {
+    const Value written = Ints(name, {8});
+    EXPECT_GT(FailEachAllocation([&] { edge_->ChgAttr(written, 0, delta, 0); },
+                                 [&] { EXPECT_EQ(Text(edge_->GetAttr(name)), "1 2"); }),
+              0);
+    edge_->SetAttr(Ints(name, {1, 2}), 0);  // that no one else holds
   }
   ByHand::Delete(model_);
 }

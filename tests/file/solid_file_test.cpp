@@ -177,6 +177,23 @@ TEST_F(SolidFile, RegistersTheNamesThatItBrings) {
   }
 }
 
+// What set, changed and deleted its values goes as they do.
+TEST_F(SolidFile, KeepsTheHistoryWithoutACancelledName) {
+  static constexpr char name[] = "S$Cost";
+  kxShell* const box = Box();
+  Euler()->SetHst(model);
+  const std::string before = Dump(model);
+  Step(model, [&] { Label<kxAtInt, int>(box, name, {1}); });
+  Step(model, [&] { Euler()->MvShl(box, {1, 0, 0}), box->ChgAttr(box->GetAttr(name)->Copy(), 0, 0, 0); });
+  Step(model, [&] { box->DelAttr(name, 0); });
+  kx_World->CanAttr(name);
+  Write(model, asText, true);
+  kxBool history = kxTrue;
+  kxModel* const read = Read(&history);
+  for (int i = 0; i < 3; ++i) kx_World->HstOp()->LcUndo(read);
+  EXPECT_EQ(Dump(read), before);
+}
+
 TEST_F(SolidFile, ReadsTextOfFewDigitsAndWithOtherLineEnds) {
   Body({Box()});
   kx_Str->SetPrec(-6);
