@@ -88,6 +88,9 @@ void kxHstOp0::LcClose(kxModel* model, kxArray<char>* messages) {
   {
     const kxEdit::Current current(model);
     kxPreHooks(kxHookOutside, &kxAtData::PreHstClose);
+    // A temporary history goes with its operation. Then nothing could take that back any more.
+    const bool endsForGood = history && history->IsTemp();
+    kxAssert(!endsForGood || model->IsStillValid() == kxStatOk);
     isDead = model->StripTemps();
     model->LowerMaxIDs();
     if (history) history->CtNode()->TakeMaxIDs();
@@ -103,11 +106,9 @@ void kxHstOp0::LcClose(kxModel* model, kxArray<char>* messages) {
 
 void kxHstOp0::LcCancel(kxModel* model) {
   kxHistory* const history = NeedHistory(model);
-  if (!history->IsCanc()) kxErrInvHistory().Throw(__FILE__, __LINE__);
-  history->Need(kxHstOpen);
+  history->NeedCancellable();
   {
     const kxEdit::Current current(model);
-    model->hash_->Rehash(kxTrue, nullptr, nullptr, 0);
     const bool isDead = model->StripTemps();  // then their records go, too, or they would bring them back
     history->Cancel(isDead);
     history->ClrCanc();

@@ -45,6 +45,12 @@ void kxHistory::Need(kxHstStat needed) const {
   kxErrHstClosed().Throw(__FILE__, __LINE__);
 }
 
+void kxHistory::NeedCancellable() {
+  if (!IsCanc()) kxErrInvHistory().Throw(__FILE__, __LINE__);
+  if (std::exchange(hasFailed_, false)) SetHstStat(kxHstOpen);
+  Need(kxHstOpen);
+}
+
 void kxHistory::NeedIdle() const {
   Need(kxHstClosed);
   kxAssert(HstMode() == 0 && openMarks_ == 0 && current_ && !current_->parked_);
@@ -86,25 +92,35 @@ void kxHistory::EndStep(kxBool dropDead) {
   SetHstMode(0)->SetHstStat(kxHstClosed);
 }
 
-void kxHistory::TakeBack() {
-  Undo();
-  DeleteFrom(current_->next_);
-  current_->next_ = std::exchange(current_->parked_, nullptr);
+// Each record is dropped once it is undone, and leaves its memory to the next one: what is taken back may
+// have used up all there was.
+//
+// Undo answers the number of a mark, 0 for any other record, -1 for a removed mark. Marks of an operation
+// that was reopened are not counted in openMarks_.
+void kxHistory::TakeBack(int mark) {
+  kxOpList& records = current_->records_;
+  Lock lock(this);
+  for (int number = 0; records.Size() > 0 && number != mark;) {
+    number = records[records.Size() - 1]->Undo();
+    kxAssert(number >= -1);
+    records.RemoveLast();
+    if (number > 0 && openMarks_ > 0) --openMarks_;
+  }
+  lock.Done(kxHstOpen);
 }
 
 void kxHistory::Close(kxBool dropDead, kxArray<char>*) {
-  const bool isTrial = HstMode() == 2;
+  if (HstMode() == 2) return Cancel(dropDead);
   EndStep(dropDead);
-  if (isTrial) {
-    TakeBack();
-  } else {
-    DeleteFrom(std::exchange(current_->prev_->parked_, nullptr));
-  }
+  DeleteFrom(std::exchange(current_->prev_->parked_, nullptr));
 }
 
 void kxHistory::Cancel(kxBool dropDead) {
   EndStep(dropDead);
-  TakeBack();
+  TakeBack(noMark);
+  SetHstStat(kxHstClosed);
+  delete current_;  // the node before takes its place
+  current_->next_ = std::exchange(current_->parked_, nullptr);
 }
 
 void kxHistory::Undo() {
@@ -165,22 +181,11 @@ int kxHistory::Mark() {
   return mark;
 }
 
-// What Undo answers for a record: the number of a mark, 0 for any other record, -1 for a removed mark. Marks
-// of an operation that was reopened are not counted in openMarks_.
 void kxHistory::Retry(int mark) {
   kxAssert(kx_World->CurMdl() == model_ && mark >= 1);
   Need(kxHstOpen);
   kxAssert(current_ != root_);
-  Lock lock(this);
-  kxOpList& records = current_->records_;
-  while (records.Size() > 0) {
-    const int number = records[records.Size() - 1]->Undo();
-    kxAssert(number >= -1);
-    records.RemoveLast();
-    if (number > 0 && openMarks_ > 0) --openMarks_;
-    if (number == mark) break;
-  }
-  lock.Done(kxHstOpen);
+  TakeBack(mark);
 }
 
 void kxHistory::Unmark(int mark) {

@@ -95,7 +95,8 @@ class kxNode final : public kxElem {
 //   open ----Retry, Unmark-> locked ---------------> open
 //
 // When a record fails to replay, the history stays locked for good: the model's state is unknown, and its
-// operations raise kxErrHstLocked.
+// operations raise kxErrHstLocked. But what is left of a cancellable operation can still be cancelled, say
+// when there is memory again.
 class kxHistory final : public kxElem {
   friend class kxBasic0;
   friend class kxHstOp0;
@@ -180,10 +181,14 @@ class kxHistory final : public kxElem {
   class Lock;
 
   void Need(kxHstStat needed) const;  // raises the error of any other state
+  void NeedCancellable();             // open as such; opens it again when a replay has failed in it
   void NeedIdle() const;              // closed, with nothing left from an operation
   void EndStep(kxBool dropDead);
-  void TakeBack();                       // undoes and forgets the last step, and brings back what it parked
   static void DeleteFrom(kxNode* node);  // with all nodes behind it
+
+  // Undoes and forgets what the open operation has logged since a mark, or all when it has no such mark.
+  void TakeBack(int mark);
+  static constexpr int noMark = -2;
 
   // Where the next record goes; null while a replay runs. Raises what a logger raises.
   kxOpList* Log() const;

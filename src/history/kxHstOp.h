@@ -21,11 +21,16 @@ class kxHstOp {
   // both) also log plain attributes; mode 2 is a trial, which LcClose undoes.
   virtual void LcOpen(kxModel* model, kxBool cancellable, int mode) = 0;
   virtual void LcReopen(kxModel* model) = 0;
+  // Ends with a check, as LcUndo and LcRedo do: they raise while any model of the world holds an incomplete
+  // shell. The operation has been closed all the same, and LcUndo takes it back. But when its history was
+  // made for it alone, and the shell is in its own model, it is still open, and LcCancel takes it back.
   virtual void LcClose(kxModel* model, kxArray<char>* messages) = 0;
-  // Takes the open operation back. It must have been opened as cancellable; else kxErrInvHistory.
+  // Takes the open operation back. It must have been opened as cancellable; else kxErrInvHistory. Should it
+  // run out of memory, it can be called again, and goes on from there.
   virtual void LcCancel(kxModel* model) = 0;
   virtual void LcPrune(kxModel* model, kxBool fromRoot, int keep) = 0;
-  // Elements that died come back with their IDs, but without their tags and unlogged plain attributes.
+  // Elements that died come back with their IDs, but without their tags, their unlogged plain attributes, and
+  // those whose names a host had cancelled.
   virtual void LcUndo(kxModel* model) = 0;
   virtual void LcRedo(kxModel* model) = 0;
   // LcRetry takes back all that was done since LcMark gave that mark, in any open operation, which then goes

@@ -3,10 +3,12 @@
 #include <climits>
 #include <cmath>
 #include <cstring>
+#include <functional>
 
 #include "basic/scene.h"
 #include "euler/kxEuler.h"
 #include "history/kxHstOp.h"
+#include "support/failing_heap.h"
 #include "support/raised.h"
 #include "support/world.h"
 
@@ -17,8 +19,8 @@ class StepTest : public WorldTest {
   static kxHstOp* Op() { return kx_World->HstOp(); }
 
   // A new current model with a complete shell, made in one step.
-  static Scene NewLeaf() {
-    const Scene s(NewModel(kxMdlHistory));
+  static Scene NewLeaf(kxMdlType type = kxMdlHistory) {
+    const Scene s(NewModel(type));
     Op()->LcOpen(s.model, kxFalse, 0);
     s.Leaf();
     s->Ttyss(s->Mss(s.model), kxSsAll);
@@ -72,6 +74,26 @@ TEST_F(StepTest, AnIncompleteShellRaisesInEveryModelUntilItIsMended) {
     s->DelMdl(s.model);
     EXPECT_EQ(EmptyStep(other), "");
   }
+}
+
+// Once closed, it couldn't be taken back. A fault of another model doesn't hold it up.
+TEST_F(StepTest, AStepWithoutALastingHistoryStaysOpenWhileItsModelIsIncomplete) {
+  const Scene s = NewLeaf(kxMdlPlain), other = NewLeaf();
+  const std::string before = Dump(s.model);
+  Op()->LcOpen(s.model, kxTrue, 0);
+  s->Dpt3(s.V(1)->VxPt());
+  EXPECT_EQ(Raised([&] { Op()->LcClose(s.model, nullptr); }), "Assert");
+  Op()->LcCancel(s.model);
+  EXPECT_EQ(Dump(s.model), before);
+
+  Op()->LcOpen(other.model, kxTrue, 0);
+  other->Dpt3(other.V(1)->VxPt());
+  Op()->LcOpen(s.model, kxTrue, 0);
+  s->GenGrp(s.model);
+  EXPECT_EQ(Raised([&] { Op()->LcClose(s.model, nullptr); }), "Assert");
+  EXPECT_TRUE(s.model->TopGrp() && !s.model->LcHst());
+  Op()->LcCancel(other.model);
+  EXPECT_EQ(EmptyStep(s.model), "");
 }
 
 TEST_F(StepTest, GroupsAndTolerancesAreCheckedWhenTheyChange) {
@@ -169,6 +191,37 @@ TEST_F(StepTest, ATemporaryAttributeThatOutlivesItsNameCanBeStripped) {
   for (const Scene& each : {s, closed, cancelled, erased}) EXPECT_FALSE(each.F(1)->GetAttr(name));
 }
 
+TEST_F(StepTest, CancellingNeedsNoMoreMemoryThanTheStepHasTaken) {
+  static constexpr int most = 100000;  // times that an edit is made, which no limit allows
+  const struct {
+    const char* what;
+    void (*edit)(const Scene&);
+  } cases[] = {{"copies", [](const Scene& s) { s->CpyShl(s.S(1)); }},
+               {"moves",
+                [](const Scene& s) {
+                  s->MvShl(s.S(1), {1, 0, 0});
+                }},
+               {"comings and goings", [](const Scene& s) { s->EraseShl(s->CpyShl(s.S(1))); }},
+               {"a new edge and what takes its place", [](const Scene& s) { s.Bend(s.E(1)); }}};
+  for (const auto& [what, edit] : cases) {
+    for (const int kilobytes : {50, 51, 52, 53, 1000}) {
+      SCOPED_TRACE(what + (", " + std::to_string(kilobytes)) + " KB");
+      const Scene s = NewLeaf();
+      const std::string before = Dump(s.model);
+      Op()->LcOpen(s.model, kxTrue, 0);
+      FailingHeap::Shared().Limit(1024 * kilobytes);
+      EXPECT_EQ(Raised([&] {
+                  for (int i = 0; i < most; ++i) edit(s);
+                }),
+                "NoMemory");
+      EXPECT_EQ(Raised([&] { Op()->LcCancel(s.model); }), "");
+      FailingHeap::Shared().Limit(0);
+      EXPECT_EQ(Dump(s.model), before);
+      s->DelMdl(s.model);
+    }
+  }
+}
+
 TEST_F(StepTest, CancellingStripsTemporaryAttributes) {
   const Scene s = NewLeaf();
   const std::string before = Dump(s.model);
@@ -182,6 +235,40 @@ TEST_F(StepTest, CancellingStripsTemporaryAttributes) {
   Op()->LcCancel(s.model);
   EXPECT_EQ(Dump(s.model), before);
   EXPECT_EQ(s.V(1)->AllAttr().Size() + s.F(1)->AllAttr().Size() + s.model->AllAttr().Size(), 0);
+}
+
+// Its host's library is unloaded, and sometimes loaded again.
+TEST_F(StepTest, AnAttributeWhoseNameIsCancelledStandsInNoWay) {
+  const char *const name = "_$Cost", *const passing = "_^Passing";
+  for (const bool isRegisteredAgain : {false, true}) {
+    kx_World->RegAttr(new kxAtInt(name));
+    const Scene s = NewLeaf();
+    const std::string before = Dump(s.model);
+    const auto set = [&](int value) { s.S(1)->SetAttr(s.Value(name, {value}), 0); };
+    const std::function<void()> steps[] = {[&] { set(1); },
+                                           [&] { s.S(1)->ChgAttr(s.Value(name, {2}), 0, 0, 0); },
+                                           [&] { s.S(1)->DelAttr(name, 0); },
+                                           [&] {
+                                             set(3);
+                                             kx_World->RegAttr(new kxAtInt(passing));
+                                             s.F(1)->SetAttr(s.Value(passing, {1}), 0);
+                                             kx_World->CanAttr(name);  // its record goes with the passing one
+                                           },
+                                           [&] { s->EraseShl(s.S(1)); }};
+    for (const auto& step : steps) {
+      Op()->LcOpen(s.model, kxFalse, 0);
+      step();
+      Op()->LcClose(s.model, nullptr);
+    }
+    if (isRegisteredAgain) kx_World->RegAttr(new kxAtInt(name));
+    for (int round = 0; round < 2; ++round) {
+      for (std::size_t i = 0; i < std::size(steps); ++i) Op()->LcUndo(s.model);
+      EXPECT_EQ(Dump(s.model), before);
+      for (std::size_t i = 0; i < std::size(steps); ++i) Op()->LcRedo(s.model);
+      EXPECT_FALSE(s.model->TopShl());
+    }
+    kx_World->CanAttr(name);
+  }
 }
 
 TEST_F(StepTest, TheChangeOfAPlainAttributeIsReplayedWhereItStillFits) {

@@ -270,7 +270,8 @@ class Drive {
 
   void Close(Solid& solid) {
     const bool isLogged = !solid.History()->IsTemp();
-    if (!Try([&] { op_->LcClose(solid.model, nullptr); }) && solid.Stat() == kxHstOpen) return Cancel(solid);
+    Try([&] { op_->LcClose(solid.model, nullptr); });
+    if (solid.Stat() == kxHstOpen) return Cancel(solid);
     if (!Survives(solid)) return;
     solid.marks.clear();
     solid.now = Dump(solid.model);

@@ -2,6 +2,7 @@
 #include "support/failing_heap.h"
 
 #include <link.h>
+#include <malloc.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -26,12 +27,17 @@ struct Code {
   }
 } const kernel;
 
+constinit std::size_t bytesInUse = 0, mostBytes = SIZE_MAX;
+
 void* Allocate(std::size_t size, const void* caller) noexcept {
   const auto place = reinterpret_cast<std::uintptr_t>(caller);
   const bool isKernel = place >= kernel.begin && place < kernel.end;
-  if (isKernel && FailingHeap::Shared().Refuses()) return nullptr;
+  if (isKernel && (bytesInUse + size > mostBytes || FailingHeap::Shared().Refuses())) return nullptr;
   for (;;) {
-    if (void* const block = std::malloc(size ? size : 1)) return block;
+    if (void* const block = std::malloc(size ? size : 1)) {
+      bytesInUse += malloc_usable_size(block);
+      return block;
+    }
     const std::new_handler handler = std::get_new_handler();
     if (!handler) return nullptr;
     try {
@@ -40,6 +46,10 @@ void* Allocate(std::size_t size, const void* caller) noexcept {
       return nullptr;
     }
   }
+}
+void Release(void* block) noexcept {
+  bytesInUse -= malloc_usable_size(block);
+  std::free(block);
 }
 void* NeedBlock(void* block) {
   if (!block) throw std::bad_alloc();
@@ -53,6 +63,8 @@ FailingHeap& FailingHeap::Shared() {
   return heap;
 }
 
+void FailingHeap::Limit(std::size_t bytes) noexcept { mostBytes = bytes ? bytesInUse + bytes : SIZE_MAX; }
+
 // Not inlined, so that the return address is that of the caller.
 #define ALLOCATOR [[gnu::noinline]] void
 #define CALLER __builtin_return_address(0)
@@ -60,9 +72,9 @@ ALLOCATOR* operator new(std::size_t size) { return NeedBlock(Allocate(size, CALL
 ALLOCATOR* operator new[](std::size_t size) { return NeedBlock(Allocate(size, CALLER)); }
 ALLOCATOR* operator new(std::size_t size, const std::nothrow_t&) noexcept { return Allocate(size, CALLER); }
 ALLOCATOR* operator new[](std::size_t size, const std::nothrow_t&) noexcept { return Allocate(size, CALLER); }
-ALLOCATOR operator delete(void* block) noexcept { std::free(block); }
-ALLOCATOR operator delete[](void* block) noexcept { std::free(block); }
-ALLOCATOR operator delete(void* block, std::size_t) noexcept { std::free(block); }
-ALLOCATOR operator delete[](void* block, std::size_t) noexcept { std::free(block); }
-ALLOCATOR operator delete(void* block, const std::nothrow_t&) noexcept { std::free(block); }
-ALLOCATOR operator delete[](void* block, const std::nothrow_t&) noexcept { std::free(block); }
+ALLOCATOR operator delete(void* block) noexcept { Release(block); }
+ALLOCATOR operator delete[](void* block) noexcept { Release(block); }
+ALLOCATOR operator delete(void* block, std::size_t) noexcept { Release(block); }
+ALLOCATOR operator delete[](void* block, std::size_t) noexcept { Release(block); }
+ALLOCATOR operator delete(void* block, const std::nothrow_t&) noexcept { Release(block); }
+ALLOCATOR operator delete[](void* block, const std::nothrow_t&) noexcept { Release(block); }

@@ -21,6 +21,8 @@ class FailingHeap final : public platform::Heap {
   // The n-th allocation from now on, counted from 1; 0: none. Returns whether the former one is still to
   // come.
   bool FailAt(int n) noexcept { return std::exchange(left_, n) != 0; }
+  // From now on the kernel gets no more than so many bytes, beyond what is given back; 0: all it asks for.
+  void Limit(std::size_t bytes) noexcept;
   int Failures() const noexcept { return failures_; }
   int Blocks() const noexcept { return static_cast<int>(sizes_.size()); }
 
