@@ -49,7 +49,7 @@ inline bool IsCurrent(kxElem* element) { return Basic()->IsMdlElem(element); }  
 
 void CheckHistory();                       // that of the current model is open, if there is one
 void CheckOutput(const kxGmElem* output);  // null or free
-void CheckPoint(const kxPoint* pt);        // has a position in model space
+void CheckPoint(const kxPoint* pt);        // has a finite position in model space
 // The shell takes the curve, which may be null, for an edge between the two points.
 void CheckCurve(const kxCurve* cv, const kxShell* shell, const kxPoint& start, const kxPoint& end);
 // The matrix is finite and affine, no pivot is as small as the given one, and the result takes it back.

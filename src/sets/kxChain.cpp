@@ -74,6 +74,11 @@ kxCvType kxChain::HighestType() const {
   return highest;
 }
 
+bool kxChain::IsSound() const {
+  return std::ranges::all_of(
+      links_, [](const Link& link) { return !link.curve || link.curve->CvData()->IsValid() == kxStatOk; });
+}
+
 kxHalf* kxChain::Build(kxCsType type) {
   kxPoint point;
   return BuildFrom(kx_World->Euler()->Mcss(type, &point.Point(start_, 0.0)));
@@ -116,7 +121,7 @@ bool kxSetTakes(int setType, const kxList<kxChain>& chains) {
   for (const kxChain& chain : chains) highest = std::max(highest, chain.HighestType());
   if (highest == kxCvIsLine) return true;
   if (highest == kxCvIsBezier) return setType != kxCsLines;
-  if (setType != kxCsAll) return false;
+  if (setType != kxCsAll || !std::ranges::all_of(chains, &kxChain::IsSound)) return false;
   if (kx_World->Euler() == kx_World->Euler(0)) kxErrInvEuler().Throw(__FILE__, __LINE__);
   return true;
 }

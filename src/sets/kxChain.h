@@ -24,6 +24,7 @@ class kxChain {
   bool IsEmpty() const { return links_.empty(); }  // no side is long enough for an edge
   bool HasGap() const { return hasGap_; }          // between the bound's last end and its first start
   kxCvType HighestType() const;                    // of the edges' curves; kxCvIsLine when all are straight
+  bool IsSound() const;                            // whether a step can be closed with all these curves
 
   // Makes the edges in a new shell, closed when their ends or the bound's meet, and returns the first half.
   // The left halves run as the sides do, and in a closed chain they form a loop of their own.

@@ -147,7 +147,7 @@ class RandomOperators : public EulerTest {
       case 2:
         return Bezier(b, a).RevDir();
       case 3:
-        return Spline(Below(2) ? kxCvIsNurbs : kxCvIsComposite, a, b);
+        return Below(8) ? Spline(Below(2) ? kxCvIsNurbs : kxCvIsComposite, a, b) : Polyline(a, b);
       case 4:
         return std::hypot(a.X() - b.X(), a.Y() - b.Y()) > 0.1 ? HalfCircle(a, b) : kxCurve();
       case 5:  // that of another edge
@@ -158,6 +158,7 @@ class RandomOperators : public EulerTest {
   }
   kxSurface AnySurface() {
     if (Below(2)) return {};
+    if (Below(8) == 0) return Roof();
     const kxSurface* const other = FaceOf(Any())->FcSf();
     const kxSurface surface =
         other && other->SfData() ? *other : Hill(Below(2) ? kxSfIsNurbs : kxSfIsComposite);
@@ -320,7 +321,7 @@ class StoppedOperators : WatchedHeap, public RandomOperators {
       history->LcRetry(mark);
       EXPECT_EQ(model->IsValid(), kxStatOk);
     }
-    history->LcCancel(model);
+    CancelInPieces();
     ExpectBack(call, before);
     EXPECT_EQ(kx_World->IsValid(), kxStatOk);
     Calls();
@@ -347,6 +348,17 @@ class StoppedOperators : WatchedHeap, public RandomOperators {
   }
 
  private:
+  // Each attempt gets by with one allocation more, and goes on where the last one ran out of memory.
+  void CancelInPieces() {
+    std::string error = "NoMemory";
+    for (int n = 1; error == "NoMemory"; ++n) {
+      FailingHeap::Shared().FailAt(n);
+      error = Raised([this] { history->LcCancel(model); });
+    }
+    FailingHeap::Shared().FailAt(0);
+    EXPECT_EQ(error, "");
+  }
+
   int tries_ = 0;
 };
 

@@ -85,7 +85,8 @@ TEST_F(Refusals, TopologyThatDoesNotFit) {
 }
 
 TEST_F(Refusals, Points) {
-  for (kxPoint* none : {static_cast<kxPoint*>(nullptr), &empty, &parameter}) {
+  kxPoint nowhere = Point({0, NAN, 0});
+  for (kxPoint* none : {static_cast<kxPoint*>(nullptr), &empty, &parameter, &nowhere}) {
     REFUSED("Assert", Msss(kxSsAll, none, nullptr));
     REFUSED("Assert", Mcss(kxCsAll, none));
     REFUSED("Assert", Mev(h, none, nullptr));
@@ -109,6 +110,7 @@ TEST_F(Refusals, CurvesThatTheSetDoesNotTakeOrThatMissTheirVertices) {
                {kxSsBezier, Spline(kxCvIsComposite, a, b), "InvEuler"},
                {kxSsAll, kxCurve().Line(a, b, 0.0), "InvEuler"},
                {kxSsAll, kxCurve().Line(a, b, nullptr), "InvEuler"},
+               {kxSsAll, Polyline(a, b), "InvEuler"},
                {kxSsAll, Bezier(b, a), "Assert"},
                {kxSsAll, Bezier(a, {4, 2e-6, 0}, 1e-3), "Assert"}};
   kxPoint end = Point(b);
@@ -152,11 +154,13 @@ TEST_F(Refusals, Surfaces) {
   REFUSED("InvEuler", Tsf(ofWire, kxSurface()));
   REFUSED("InvEuler", Tsf(ofBezier, hill));
   REFUSED("InvEuler", Tsf(face, kxSurface().Plane({}, {0, 0, 1})));
+  REFUSED("InvEuler", Tsf(face, Roof()));
   REFUSED("InvEuler", Dsf(face));
   REFUSED("InvEuler", Xsf(face, hill));
   euler->Tsf(face, hill);
   REFUSED("InvEuler", Tsf(face, hill));
   REFUSED("InvEuler", Xsf(face, kxSurface().Plane({}, {0, 0, 1})));
+  REFUSED("InvEuler", Xsf(face, Roof()));
   kxHalf* const tip = Draw(h, {1, 1, 0});
   REFUSED("Assert", Kemr(tip, tip->MateHf(), nullptr));
 

@@ -15,6 +15,7 @@
 #include "element/kxAtData.h"
 #include "euler/kxEuler.h"
 #include "history/kxHstOp.h"
+#include "support/cornered.h"
 #include "support/dump.h"
 #include "support/failing_heap.h"
 #include "support/raised.h"

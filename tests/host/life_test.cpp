@@ -1,6 +1,7 @@
 // The life of a document, from fixed seeds: it is edited, takes in other shells and its own, goes back and
-// forth, and is saved again and again in both formats, to go on from what was saved. --gtest_random_seed=N
-// tries other lives.
+// forth, and is saved again and again in both formats, to go on from what was saved. A second one is open
+// beside it and leads such a life, too, of which the first one notices nothing. --gtest_random_seed=N tries
+// other lives.
 #include <algorithm>
 #include <cstring>
 #include <map>
@@ -11,6 +12,7 @@
 #include "file/kxPrwFile.h"
 #include "host/NIMOKBModel.h"
 #include "support/dump.h"
+#include "support/raised.h"
 #include "support/random_edit.h"
 #include "support/sample.h"
 #include "support/scratch_folder.h"
@@ -95,6 +97,8 @@ class Life {
     } events[] = {{"edit", &Life::Edit},
                   {"edit", &Life::Edit},
                   {"cancel", &Life::Cancel},
+                  {"mishap", &Life::Mishap},
+                  {"pause", &Life::Pause},
                   {"undo", &Life::Undo},
                   {"undo", &Life::Undo},
                   {"redo", &Life::Redo},
@@ -106,12 +110,15 @@ class Life {
     SCOPED_TRACE(name);
     Euler()->ChgMdl(model_);
     try {
+      EndPause();
       (this->*run)();
       EXPECT_EQ(kx_World->IsValid(), kxStatOk);
     } catch (const NIMError& e) {
       ADD_FAILURE() << e.GetMsgId() << ' ' << e.GetSourceFileName() << ':' << e.GetSourceLineNumber();
     }
   }
+
+  const kxModel* Model() const { return model_; }
 
  private:
   static constexpr int mostShells = 12;
@@ -153,6 +160,36 @@ class Life {
     EditAtRandom();
     history_->LcCancel(model_);
     ExpectState(model_);
+  }
+  // The step may leave incomplete shells, which its end tells of.
+  void Mishap() {
+    history_->LcOpen(model_, kxTrue, 0);
+    EditAtRandom();
+    const bool isWhole = kx_World->IsValid() == kxStatOk;
+    EXPECT_EQ(Raised([this] { history_->LcClose(model_, nullptr); }), isWhole ? "" : "Assert");
+    history_->LcUndo(model_);
+    ExpectState(model_);
+    history_->LcPrune(model_, kxFalse, 0);
+    states_.resize(at_ + 1);
+    done_["mishaps"] += !isWhole;
+  }
+  // The step stays open until the next event, while the other document goes on.
+  void Pause() {
+    history_->LcOpen(model_, kxTrue, 0);
+    EditAtRandom();
+    MakeWhole(model_);
+    isPaused_ = true;
+  }
+  void EndPause() {
+    if (!std::exchange(isPaused_, false)) return;
+    if (Coin()) {
+      history_->LcClose(model_, nullptr);
+      Remember();
+    } else {
+      history_->LcCancel(model_);
+      ExpectState(model_);
+    }
+    ++done_["pauses"];
   }
   void Undo() {
     for (int i = edit_.Below(3); i >= 0 && at_ > 0; --i, ++done_["steps undone"]) {
@@ -252,6 +289,7 @@ class Life {
   kxModel* model_ = nullptr;
   std::vector<std::string> states_;  // in each node of the history
   std::size_t at_ = 0;
+  bool isPaused_ = false;
 };
 
 class LifeTest : public WorldTest {};
@@ -260,15 +298,19 @@ TEST_F(LifeTest, NoWorkIsLostBetweenEditsImportsUndoAndSaves) {
   std::map<std::string, int> done;
   for (unsigned i = 0; i < 8 && !HasFailure(); ++i) {
     const unsigned seed = 1000 * GTEST_FLAG_GET(random_seed) + i;
-    Life life(seed, done);
+    Life life(seed, done), neighbour(seed + 500, done);
     for (int event = 0; event < 60 && !HasFailure(); ++event) {
       SCOPED_TRACE("seed " + std::to_string(seed) + ", event " + std::to_string(event));
       life.Event();
+      if (event % 2) continue;
+      const std::string before = Dump(life.Model());
+      neighbour.Event();
+      EXPECT_EQ(Dump(life.Model()), before);
     }
   }
   if (HasFailure()) return;
-  for (const char* what :
-       {"steps undone", "steps redone", "imports", "text files", "model files", "refused model files"})
+  for (const char* what : {"steps undone", "steps redone", "imports", "text files", "model files",
+                           "refused model files", "mishaps", "pauses"})
     EXPECT_GT(done[what], 0) << what;
 }
 

@@ -5,6 +5,7 @@
 
 #include "euler/kxEuler.h"
 #include "history/kxHstOp.h"
+#include "support/cornered.h"
 #include "support/dump.h"
 #include "support/maths.h"
 #include "support/raised.h"

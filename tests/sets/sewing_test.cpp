@@ -352,6 +352,14 @@ TEST_F(Faces, RefuseBeforeTheyBuild) {
        [&] {
          Generate(two, {-1, 0}, ArrayOf({Flat(), plane}));
        }},
+      {"InvSsType",
+       [&] {
+         Generate(after(BoundOf({Polyline(o, x), Straight(x, o)})), {-1, -1});
+       }},
+      {"InvSsType",
+       [&] {
+         Generate(two, {-1, -1}, ArrayOf({Flat(), Roof()}));
+       }},
       {"Assert", [&] { Generate(two, {-1}); }},
       {"Assert",
        [&] {

@@ -129,6 +129,7 @@ TEST_F(Wires, RefuseBeforeTheyBuild) {
   EXPECT_EQ(refusal(BoundOf({Straight(o, NAN * x)}), kxCsAll), "InvBound");
   EXPECT_EQ(refusal(BoundOf({Bow(o, x, y)}), kxCsLines), "InvCsType");
   EXPECT_EQ(refusal(BoundOf({composite}), kxCsBezier), "InvCsType");
+  EXPECT_EQ(refusal(BoundOf({composite, Polyline(x + y, o)}), kxCsAll), "InvCsType");
   EXPECT_EQ(refusal(BoundOf({kxCurve()}), kxCsAll), "Assert");
   EXPECT_EQ(refusal(kxBound(), kxCsNone), "Assert");
 }
