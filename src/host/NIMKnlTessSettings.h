@@ -9,7 +9,7 @@ class NIMKnlTessSettings {
 
   // How far a mesh should lie from its surface, in model units. Below 0, meshes and polylines are empty. Any
   // other value below Tol1 (0.001) counts as Tol1: for finer meshes hold a kxEpsGuard(kxEpsKind::Tol1, ...)
-  // while the tessellator runs. A twisted face with straight edges may lie tens of tolerances off.
+  // while the tessellator runs.
   virtual void SetTolerance(double tolerance) = 0;
   virtual double GetTolerance() = 0;
   virtual void SetTriType(kxTriType type) = 0;  // kept; a store gets single triangles whatever it is
