@@ -191,7 +191,8 @@ void kxModel::DoubtAll() {
 // Tells the log which shell it is, and the first of its elements whose geometry is missing or doesn't fit.
 static void LogIncomplete(const kxShell& shell) {
   kxLPrintf("Shell %d of model %d is incomplete", shell.ElID(), shell.ShlMdl()->ElID());
-  bool isFound = false;
+  bool isFound = !shell.ShlGm();
+  if (isFound) kxLPrintf(": it has no set");
   const auto look = [&](const char* kind, const char* geometry, const auto* top) {
     kxRing::ForEach(top, [&](const auto* member) {
       if (isFound || member->IsValid() == kxStatOk) return;

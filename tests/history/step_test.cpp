@@ -7,9 +7,11 @@
 
 #include "basic/scene.h"
 #include "euler/kxEuler.h"
+#include "foundation/kxLog.h"
 #include "history/kxHstOp.h"
 #include "support/failing_heap.h"
 #include "support/raised.h"
+#include "support/scratch_folder.h"
 #include "support/world.h"
 
 namespace {
@@ -73,6 +75,29 @@ TEST_F(StepTest, AnIncompleteShellRaisesInEveryModelUntilItIsMended) {
     EXPECT_EQ(Raised([&] { Op()->LcRedo(s.model); }), "Assert");
     s->DelMdl(s.model);
     EXPECT_EQ(EmptyStep(other), "");
+  }
+}
+
+TEST_F(StepTest, TheLogNamesWhatKeepsAShellIncomplete) {
+  const struct {
+    void (*damage)(const Scene&);
+    std::string missing;
+  } rows[] = {
+      {[](const Scene& s) { s->Dpt3(s.V(2)->VxPt()); }, ": vertex 2 has no point that fits"},
+      {[](const Scene& s) { s.Bend(s.E(1)); }, ": edge 1 has no curve that fits"},
+      {[](const Scene& s) { s->Dss(s.Ss(1)); }, ": it has no set"},
+  };
+  const ScratchFolder folder;
+  for (const auto& [damage, missing] : rows) {
+    const Scene s = NewLeaf();
+    Op()->LcOpen(s.model, kxFalse, 0);
+    damage(s);
+    kxLogSetPath((folder / "why.log").c_str());
+    EXPECT_EQ(Raised([&] { Op()->LcClose(s.model, nullptr); }), "Assert");
+    kxLogSetPath("");
+    EXPECT_EQ(BytesOf(folder / "why.log"),
+              "Shell 1 of model " + std::to_string(s.model->ElID()) + " is incomplete" + missing + ".\n");
+    s->DelMdl(s.model);
   }
 }
 
