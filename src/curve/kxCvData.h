@@ -45,10 +45,13 @@ class kxCvData : public kxGmData {
   virtual void PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const = 0;
   virtual void CrvVec(double t, kxVector* curvature) const;
 
-  // The foot of the point p, its parameter and its distance. Bounded: between the ends only. A positive
-  // maxDist refuses a foot farther away. The search starts from guess when useGuess is set.
+  // The nearest foot of the point p, its parameter and its distance. Bounded: between the ends only. A
+  // positive maxDist refuses a foot farther away. With useGuess, it is the foot next to guess.
   virtual kxBool ProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded,
                          double maxDist, kxBool useGuess, double guess) const = 0;
+  // How many pieces in a row, from piece i on in the direction step (1 or -1), are known to lie farther than
+  // reach from p. A projection passes them by.
+  virtual int FarPieces(int i, int step, const kxVector& p, double reach) const;
 
   // Samples of the curve, both ends included; the arrays may be null.
   virtual void PassPnt(kxTsType type, int count, kxDoubleAry* params, kxArray<kxVector>* points,
@@ -119,9 +122,6 @@ class kxCvData : public kxGmData {
                           double maxDist, kxBool useGuess, double guess) const;
   kxBool ProjPntSegment(std::span<const double> knots, const kxVector& p, kxVector* foot, double* t,
                         double* dist, kxBool bounded, double maxDist, kxBool useGuess, double guess) const;
-  // How many pieces in a row, from piece i on in the direction step (1 or -1), are known to lie farther than
-  // reach from p. The search passes them by unmade.
-  virtual int FarPieces(int i, int step, const kxVector& p, double reach) const;
 
   kxIntStat IntLineNoSegment(const kxCvData* other, kxArray<kxVector>* points, kxArray<kxVector>* otherPoints,
                              kxDoubleAry* params, kxDoubleAry* otherParams, double tol) const;
@@ -153,10 +153,6 @@ class kxCvData : public kxGmData {
 
  private:
   static constexpr int kindBits = 0xF;
-
-  kxBool projInitParam(const kxVector& p, double* t) const;
-  kxBool projRealParam(const kxVector& p, double t0, double maxDist, kxBool bounded, kxVector* foot,
-                       double* t, double* dist) const;
 
   kxCvCircle Circle() const;
   template <class Change>

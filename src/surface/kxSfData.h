@@ -64,9 +64,9 @@ class kxSfData : public kxGmData {
   // Principal directions d1, d2 and curvatures k1 <= k2, signed against the normal; true at an umbilic point.
   virtual kxBool CrvVec(double u, double v, kxVector* normal, kxVector* d1, kxVector* d2, double* k1,
                         double* k2) const;
-  // The foot of a point on the surface. With inside, the foot must lie in the unit square; a maxDist above 0
-  // refuses feet farther away; with useStart, the search starts at (uStart, vStart). Nothing is written when
-  // it fails.
+  // The foot of a point on the surface. With inside, it must lie in the unit square and is the nearest of
+  // all; with useStart, it is the one next to (uStart, vStart). A maxDist above 0 refuses feet farther away.
+  // Nothing is written when it fails.
   virtual kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
                          kxBool inside, double maxDist, kxBool useStart, double uStart,
                          double vStart) const = 0;

@@ -160,6 +160,42 @@ TEST(CurveProjection, FindsTheNearestPoint) {
   }
 }
 
+// Points far beyond the centres of curvature, in a model of metres as in one of millimetres.
+TEST(CurveProjection, FindsTheNearestFootFromAnyDistance) {
+  constexpr int n = 2000;
+  for (const double size : {1.0, 0.001}) {
+    const kxPtr<kxCvData> curves[] = {Bezier({{{0, 0, 0}, {12, 14, 0}, {24, 14, 0}, {36, 0, 0}}}).Copy(),
+                                      Bezier({{{0, 0, 0}, {30, 30, 0}, {6, 30, 0}, {36, 0, 9}}}).Copy(),
+                                      Spiral(5).Copy()};
+    for (const kxPtr<kxCvData>& curve : curves) {
+      curve->Scale({}, size);
+      std::vector<kxVector> samples;
+      for (int i = 0; i <= n; ++i) samples.push_back(PointAt(*curve, double(i) / n));
+      std::mt19937 random(4);
+      std::uniform_real_distribution<> number(-1, 1);
+      int asked = 0;
+      for (int k = 0; k < 200; ++k) {
+        const kxVector aside(number(random), number(random), number(random));
+        const kxVector p = samples[random() % n] + 30 * size * std::pow(10, k % 3 - 1) * aside;
+        const auto distance = [&](const kxVector& q) { return (q - p).Length(); };
+        const int nearest = std::ranges::min_element(samples, {}, distance) - samples.begin();
+        if (nearest < 2 || nearest > n - 2) continue;  // an end is nearest, which is no foot
+        ++asked;
+        SCOPED_TRACE(std::to_string(&curve - curves) + ' ' + std::to_string(size) + ' ' + std::to_string(k));
+        kxVector foot;
+        double t = 9, dist = 9, again = 9;
+        ASSERT_TRUE(curve->ProjPnt(p, &foot, &t, &dist, kxTrue, 0, kxFalse, 0));
+        EXPECT_LE(dist, distance(samples[nearest]) + 1e-9);
+        EXPECT_TRUE(Near(foot, PointAt(*curve, t), 1e-9));
+        EXPECT_TRUE(curve->ProjPnt(p, nullptr, nullptr, &again, kxTrue, 1.001 * dist, kxTrue, t + 0.01));
+        EXPECT_NEAR(again, dist, 1e-9);
+        EXPECT_FALSE(curve->ProjPnt(p, nullptr, nullptr, nullptr, kxTrue, 0.999 * dist, kxFalse, 0));
+      }
+      EXPECT_GT(asked, 50) << &curve - curves;
+    }
+  }
+}
+
 TEST(CurveProjection, BeyondTheEnds) {
   // The same line as one piece and as several.
   const kxPtr<kxCvData> curves[] = {Straight().Copy(), StraightPieces(3).Copy(),

@@ -77,6 +77,58 @@ TEST(Projection, FindsTheNearestPoint) {
   }
 }
 
+// Points far beyond the centres of curvature, on both sides, in a model of metres as in one of millimetres.
+TEST(Projection, FindsTheNearestFootFromAnyDistance) {
+  const auto valley = [](Jet u, Jet v) { return Point{Cos(pi * u), 3 * v, -1 * Sin(pi * u)}; };
+  const auto cushion = [](Jet u, Jet v) { return Point{u, v, 8 * u * (1 - u) * v * (1 - v)}; };
+  const std::vector<double> whole{0, 1}, thirds{0, 0.3, 0.6, 1};
+  const struct {
+    const char* name;
+    Surface::Map map;
+    std::vector<double> breaks;
+  } cases[] = {{"valley", valley, whole},
+               {"valley in pieces", valley, thirds},
+               {"cushion", cushion, whole},
+               {"wave", Wave, whole},
+               {"wave in pieces", Wave, thirds}};
+  constexpr int n = 60;
+  for (const double size : {1.0, 0.001}) {
+    for (const auto& [name, map, breaks] : cases) {
+      const Surface surface(
+          [=, map = map](Jet u, Jet v) {
+            const Point p = map(u, v);
+            return Point{size * p.x, size * p.y, size * p.z};
+          },
+          breaks, breaks);
+      std::vector<kxVector> grid;
+      for (int k = 0; k < (n + 1) * (n + 1); ++k)
+        grid.push_back(surface.At(k % (n + 1) / double(n), k / (n + 1) / double(n)));
+      std::mt19937 random(3);
+      std::uniform_real_distribution<double> number(0.05, 0.95);
+      int asked = 0;
+      for (int k = 0; k < 60; ++k) {
+        SCOPED_TRACE(std::string(name) + ' ' + std::to_string(size) + ' ' + std::to_string(k));
+        kxVector pos, normal;
+        surface.PosDrv(number(random), number(random), &pos, nullptr, nullptr, &normal);
+        const kxVector p = pos + size * (k % 2 ? 1 : -1) * std::pow(10, k % 3 - 1) * normal;
+        const auto distance = [&](const kxVector& q) { return (q - p).Length(); };
+        const int nearest = std::ranges::min_element(grid, {}, distance) - grid.begin();
+        const int i = nearest % (n + 1), j = nearest / (n + 1);
+        if (std::min({i, j, n - i, n - j}) < 2) continue;  // the nearest point of the border is no foot
+        ++asked;
+        const Answer a = Project(surface, p, kxTrue);
+        ASSERT_TRUE(a.found);
+        EXPECT_LE(a.dist, distance(grid[nearest]) + 1e-9);
+        EXPECT_TRUE(Near(surface.At(a.u, a.v), a.foot, 1e-9));
+        EXPECT_NEAR(Project(surface, p, kxTrue, 1.001 * a.dist).dist, a.dist, 1e-9);
+        EXPECT_FALSE(Project(surface, p, kxTrue, 0.999 * a.dist).found);
+        EXPECT_NEAR(ProjectFrom(surface, p, a.u + 0.01, a.v - 0.01).dist, a.dist, 1e-9);
+      }
+      EXPECT_GT(asked, 10) << name;
+    }
+  }
+}
+
 TEST(Projection, IsExactOnFlatPatchesAndCorners) {
   const Surface sheared([](Jet u, Jet v) { return Point{2 * u + v, v, Jet(1)}; });
   const Answer a = Project(sheared, sheared.At(0.3, 0.6) + kxVector(0, 0, 5));
