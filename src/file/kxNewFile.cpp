@@ -64,7 +64,10 @@ class AccessList {
     }
 
     const std::uint16_t ofOwner = Rights(ACL_USER_OBJ), ofGroup = Rights(ACL_GROUP_OBJ);
-    if (from.st_uid != to.st_uid) Rights(ACL_USER, from.st_uid) = ofOwner;
+    if (from.st_uid != to.st_uid) {
+      Rights(ACL_USER_OBJ) |= ACL_READ | ACL_WRITE;  // the new one was let in by some other entry
+      Rights(ACL_USER, from.st_uid) = ofOwner;
+    }
     if (from.st_gid != to.st_gid) {
       const Entry* const named = Find(ACL_GROUP, to.st_gid);
       Rights(ACL_GROUP_OBJ) = named ? named->e_perm : Rights(ACL_OTHER);
@@ -123,8 +126,8 @@ bool CopyPermissions(int file, const char* oldPath, const struct stat& old) {
     struct stat now;
     if (fstat(file, &now) != 0 || (now.st_uid == old.st_uid && now.st_gid == old.st_gid)) return true;
     list.HandOver(old, now);
-    list.Write(file);  // or else, where there is no room for a longer list, the old one stays
-    return true;
+    // Where there is no room for a longer list the old one stays, unless it would let another group in.
+    if (list.Write(file) || now.st_gid == old.st_gid) return true;
   }
   // Beside an access list the group's bits are its mask, and without the right list they would let others in.
   const mode_t kept = errno == ENOTSUP ? 0777 : 0707;

@@ -23,7 +23,7 @@ namespace fs = std::filesystem;
 constexpr char ownList[] = "system.posix_acl_access";
 constexpr std::uint32_t noID = ACL_UNDEFINED_ID;
 
-bool GiveList(const fs::path& path, const char* name, std::initializer_list<posix_acl_xattr_entry> entries) {
+bool GiveList(const fs::path& path, const char* name, const std::vector<posix_acl_xattr_entry>& entries) {
   std::string list = bytes::U4(POSIX_ACL_XATTR_VERSION);
   for (const posix_acl_xattr_entry& entry : entries) list += bytes::Raw(entry);
   return setxattr(path.c_str(), name, list.data(), list.size(), 0) == 0;
@@ -137,6 +137,32 @@ TEST_F(NewFile, TakesNoRightsFromAnybodyAndGivesNone) {
       }
     }
   }
+}
+
+// The owner may only read the file; a member of its group may save it.
+TEST_F(NewFile, WhoHasSavedMaySaveAgain) {
+  constexpr gid_t group = 3001;
+  fs::permissions(folder / ".", fs::perms::all);
+  if (chown(target.c_str(), 2001, group) != 0) GTEST_SKIP() << "wants the superuser";
+  ASSERT_EQ(chmod(target.c_str(), 0460), 0);
+  for (int again = 0; again < 2; ++again)
+    EXPECT_EQ(As(2002, group, [&] { return Write(target, "new") ? 0 : 1; }), 0);
+}
+
+// When the volume can store no longer list, the former group can't be named.
+TEST_F(NewFile, AFullListLetsNoOtherGroupIn) {
+  constexpr std::uint16_t both = ACL_READ | ACL_WRITE;
+  constexpr uid_t colleague = 2002, stranger = 1;
+  constexpr gid_t othersGroup = 3002;
+  fs::permissions(folder / ".", fs::perms::all);
+  std::vector<posix_acl_xattr_entry> list = {
+      {ACL_USER_OBJ, both, noID}, {ACL_GROUP_OBJ, both, noID}, {ACL_MASK, both, noID}, {ACL_OTHER, 0, noID}};
+  for (uid_t user = colleague; GiveList(target, ownList, list); ++user)
+    list.insert(list.end() - 3, {ACL_USER, both, user});
+  if (list.size() == 4 || chown(target.c_str(), 2001, 3001) != 0)
+    GTEST_SKIP() << "wants the superuser, and access lists";
+  EXPECT_EQ(As(colleague, othersGroup, [&] { return Write(target, "new") ? 0 : 1; }), 0);
+  EXPECT_EQ(As(stranger, othersGroup, [&] { return access(target.c_str(), R_OK) == 0 ? 1 : 0; }), 0);
 }
 
 TEST_F(NewFile, LeavesTheOldFileAndNoOtherWhenItFails) {
