@@ -190,6 +190,7 @@ void kxModel::DoubtAll() {
 
 // Tells the log which shell it is, and the first of its elements whose geometry is missing or doesn't fit.
 static void LogIncomplete(const kxShell& shell) {
+  if (!*kxLogPathName) return;
   kxLPrintf("Shell %d of model %d is incomplete", shell.ElID(), shell.ShlMdl()->ElID());
   bool isFound = !shell.ShlGm();
   if (isFound) kxLPrintf(": it has no set");

@@ -80,7 +80,7 @@ const char* Verdict::Reason() const {
   if (hasStrayHole_) return "a hole lies across or outside its boundary";
   if (Overlaps()) return "its boundary crosses itself";
   if (isOtherSide_) return "its boundary encloses all the rest of its surface";
-  if (folds_) return "its mesh folds";
+  if (folds_) return "its mesh folds, as where its boundary crosses itself or a hole crosses the seam";
   return facesBackwards_ ? "a triangle faces backwards" : nullptr;
 }
 

@@ -133,7 +133,8 @@ TEST_F(Tessellator, TheLogTellsWhyAFaceHasNoMesh) {
   kxLogSetPath("");
   const std::string log = BytesOf(folder / "why.log");
   EXPECT_NE(log.find("Face 1 of model 1: a hole lies across or outside its boundary.\n"), log.npos) << log;
-  EXPECT_NE(log.find("Face 5 of model 1: its mesh folds.\n"), log.npos) << log;
+  EXPECT_NE(log.find("Face 5 of model 1: its mesh folds, as where its boundary crosses itself"), log.npos)
+      << log;
 }
 
 TEST_F(Tessellator, GivesTrianglesWhateverTheTypeAndASeamTwice) {
