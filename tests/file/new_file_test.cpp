@@ -124,6 +124,16 @@ TEST_F(NewFile, TakesNoRightsFromAnybodyAndGivesNone) {
                          {ACL_MASK, 6, noID},
                          {ACL_OTHER, 0, noID}});
       },
+      [&] {
+        return GiveList(target, ownList,
+                        {{ACL_USER_OBJ, 7, noID},
+                         {ACL_USER, 7, colleague},
+                         {ACL_GROUP_OBJ, 2, noID},
+                         {ACL_GROUP, 4, ownersGroup},
+                         {ACL_GROUP, 1, colleaguesGroup},
+                         {ACL_MASK, 7, noID},
+                         {ACL_OTHER, 4, noID}});
+      },
   };
   for (const auto& share : shares) {
     Store(target, "old");
