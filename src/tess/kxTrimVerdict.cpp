@@ -51,7 +51,7 @@ bool FacesBackwards(const Face* triangle, double sense, const Grid& grid, const 
 }  // namespace
 
 Verdict::Verdict(const Outlines& outlines, const Closure& closure, bool isReversed, Budget& budget)
-    : surface_(closure.surface) {
+    : surface_(closure.surface), hasHoles_(outlines.size() > 1) {
   for (const Direction& direction : closure.directions) {
     if (!direction.isClosed) continue;
     for (const Outline& outline : outlines) AddJumps(outline, direction);
@@ -77,8 +77,8 @@ void Verdict::AddJumps(const Outline& outline, const Direction& direction) {
 const char* Verdict::Reason() const {
   if (leaps_ || CrossesSeam())
     return "its boundary crosses the seam of its surface, or goes round without one";
-  if (hasStrayHole_) return "a hole lies across or outside its boundary";
-  if (Overlaps()) return "its boundary crosses itself";
+  if (hasStrayHole_ && hasHoles_) return "a hole lies across or outside its boundary";
+  if (hasStrayHole_ || Overlaps()) return "its boundary crosses itself";
   if (isOtherSide_) return "its boundary encloses all the rest of its surface";
   if (folds_) return "its mesh folds, as where its boundary crosses itself or a hole crosses the seam";
   return facesBackwards_ ? "a triangle faces backwards" : nullptr;

@@ -49,6 +49,7 @@ class Verdict {
   Overlap overlap_ = Overlap::None;
   bool jumps_ = false, leaps_ = false, followsNormal_ = true, isOtherSide_ = false;  // of the outlines
   bool hasStrayHole_ = false, folds_ = false, facesBackwards_ = false;               // of the triangles
+  const bool hasHoles_;
 };
 
 }  // namespace kxTrim

@@ -130,11 +130,14 @@ TEST_F(Tessellator, TheLogTellsWhyAFaceHasNoMesh) {
                    {0, 1, 2, -2, 3, 4, 5, -1, 2, 1, 0, -1, 5, 4, 3, -1}),
         Polyhedron({{0, 0, 0}, {4, 0, 0}, {1, 3, 0}, {3, 3, 0}}, {0, 1, 2, 3, -1, 3, 2, 1, 0, -1})});
   Run();
+  const kxBound crossing = Through({{0, 0, 0}, {7, 1, 0}, {5, 8, 0}, {10, 4, 0}});
+  EXPECT_NE(Raised([&] { TrimmedFace{Gridded(10, 9, 9)}.Add(crossing).Mesh(); }), "");
   kxLogSetPath("");
   const std::string log = BytesOf(folder / "why.log");
   EXPECT_NE(log.find("Face 1 of model 1: a hole lies across or outside its boundary.\n"), log.npos) << log;
   EXPECT_NE(log.find("Face 5 of model 1: its mesh folds, as where its boundary crosses itself"), log.npos)
       << log;
+  EXPECT_NE(log.find("A surface without face: its boundary crosses itself.\n"), log.npos) << log;
 }
 
 TEST_F(Tessellator, GivesTrianglesWhateverTheTypeAndASeamTwice) {
