@@ -5,6 +5,7 @@
 
 #include "construct/kxBoundSides.h"
 #include "construct/kxGregFill.h"
+#include "curve/kxCvCircle.h"
 #include "foundation/kxBox.h"
 #include "freesurface/kxSfCompo.h"
 #include "platform/trace.h"
@@ -15,23 +16,13 @@ namespace {
 constexpr double widestAngleTol = 0.01;  // in radians, however small the arcs are
 constexpr double farthestSide = 10;  // in tolerances: a side that lies farther off is not one of the surface
 
-struct Arc {
-  kxVector centre, x, y, normal;
-  double radius = 0, angle = 0;
-};
+using Arc = kxCvCircle::Form;
 
 // How near the given curves must be to those of a surface of revolution.
 double NearSides(std::initializer_list<const kxCurve*> curves) {
   kxBox box;
   for (const kxCurve* curve : curves) box.Resize(curve->BndBox(kxBoxCurves, -2));
   return kxNear(box, kxCurEps().Tol1(), kxFaceShare);
-}
-
-std::optional<Arc> ArcOf(const kxCurve& curve, double tol) {
-  Arc arc;
-  if (!curve.IsCirc(&arc.centre, &arc.x, &arc.y, &arc.normal, &arc.radius, &arc.angle, tol, -1))
-    return std::nullopt;
-  return arc;
 }
 
 kxVector Radial(const kxVector& v, const kxVector& axis) { return v - axis * (axis * v); }
@@ -63,7 +54,7 @@ kxDoubleAry PieceAngles(const kxCurve& arc, const kxVector& origin, const kxVect
 // All four curves run with the parameters: the arcs along u, the profiles along v.
 kxSurface Swept(const kxCurve& bottom, const kxCurve& top, const kxCurve& left, const kxCurve& right,
                 double tol) {
-  const std::optional<Arc> a = ArcOf(bottom, tol), b = a ? ArcOf(top, tol) : std::nullopt;
+  const std::optional<Arc> a = Arc::Of(bottom, tol), b = a ? Arc::Of(top, tol) : std::nullopt;
   if (!b || !AreCoaxial(*a, *b, tol)) return kxSurface();
   const kxVector origin = (a->centre + b->centre) / 2, axis = kxUnit((a->normal + b->normal) / 2);
   const kxVector y = axis % kxUnit(Radial((a->x + b->x) / 2, axis));
@@ -147,7 +138,7 @@ bool IsExact(const kxCurve& curve) { return curve.CvData() && curve.CvData()->Ts
 
 }  // namespace
 
-bool kxIsArc(const kxCurve& curve) { return ArcOf(curve, NearSides({&curve})).has_value(); }
+bool kxIsArc(const kxCurve& curve) { return Arc::Of(curve, NearSides({&curve})).has_value(); }
 
 kxSurface makeRevolSurface(const kxCurve& c0, const kxCurve& c1, const kxCurve& c2, const kxCurve& c3) {
   kxAssert(IsExact(c0) == IsExact(c2));

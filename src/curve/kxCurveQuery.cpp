@@ -97,17 +97,11 @@ kxBool kxCurve::IsLine(kxVector* start, kxVector* end, double tol, int) const {
 
 kxBool kxCurve::IsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* normal, double* radius,
                        double* angle, double tol, int) const {
-  kxVector c[kxCvCircle::size] = {{1, 0, 0}};
-  double r = 0, a = 0;
-  if (!Held(this)->IsCirc(&c[1], &c[2], &c[3], &c[4], &r, &a, std::max(tol, 0.0))) return kxFalse;
-  c[5] = kxVector(a, 0, 0);
-  if (TstDir()) kxCvCircle::RevCircle(c, kxCvCircle::size);
-  if (centre) *centre = c[1];
-  if (x) *x = c[2];
-  if (y) *y = c[3];
-  if (normal) *normal = c[4];
-  if (radius) *radius = r;
-  if (angle) *angle = a;
+  const Held data(this);
+  auto circle = kxCvCircle::Form::Of(*data_, std::max(tol, 0.0));
+  if (!circle) return kxFalse;
+  if (TstDir()) circle->Reverse();
+  circle->Get(centre, x, y, normal, radius, angle);
   return kxTrue;
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "curve/kxCurve.h"
 #include "curve/kxCvData.h"
 #include "element/kxAtData.h"
 #include "foundation/kxBox.h"
@@ -18,19 +19,47 @@ constexpr double pi = std::numbers::pi;
 constexpr double fewDigits = 1e-6;
 double Snap(double angle) { return std::abs(angle - 2 * pi) <= fewDigits ? 2 * pi : angle; }
 
-// The frame of the arc run from its end to its start.
-void ReverseFrame(kxVector& x, kxVector& y, kxVector& z, double angle) {
-  x.Rotate(z, angle);
-  y = -y.Rotate(z, angle);
-  z = -z;
-}
-
 }  // namespace
 
 double kxExactTol(const kxBox& box, double tol) {
   constexpr double least = 0.01, leastShare = 0.001;  // of the size of the shape
   constexpr double most = 0.1, mostShare = 0.005;
   return std::clamp(tol, kxNear(box, least, leastShare), kxNear(box, most, mostShare));
+}
+
+kxCvCircle::Form kxCvCircle::Form::From(const kxVector* canonical) {
+  return {.centre = canonical[1],
+          .x = canonical[2],
+          .y = canonical[3],
+          .normal = canonical[4],
+          .radius = canonical[0].Y(),
+          .angle = canonical[5].X()};
+}
+
+std::array<kxVector, kxCvCircle::size> kxCvCircle::Form::Vectors() const {
+  return {{{1, radius, 0}, centre, x, y, normal, {angle, 0, 0}}};
+}
+
+std::optional<kxCvCircle::Form> kxCvCircle::Form::Exact(const kxCurve& curve) {
+  kxVector canonical[size];
+  if (!curve.IsCano(canonical, nullptr, kxTrue)) return {};
+  return From(canonical);
+}
+
+void kxCvCircle::Form::Get(kxVector* toCentre, kxVector* toX, kxVector* toY, kxVector* toNormal,
+                           double* toRadius, double* toAngle) const {
+  if (toCentre) *toCentre = centre;
+  if (toX) *toX = x;
+  if (toY) *toY = y;
+  if (toNormal) *toNormal = normal;
+  if (toRadius) *toRadius = radius;
+  if (toAngle) *toAngle = angle;
+}
+
+void kxCvCircle::Form::Reverse() {
+  x.Rotate(normal, angle);
+  y = -y.Rotate(normal, angle);
+  normal = -normal;
 }
 
 kxBool kxCvCircle::IsFrame(const kxVector& x, const kxVector& y, const kxVector& z) {
@@ -43,8 +72,8 @@ kxBool kxCvCircle::IsFrame(const kxVector& x, const kxVector& y, const kxVector&
 
 kxBool kxCvCircle::IsArc(const kxVector* canonical, int n) {
   if (!canonical || n != size) return kxFalse;
-  const kxVector &form = canonical[0], &sweep = canonical[5];
-  return form.X() == 1 && form.Y() > 0 && form.Z() == 0 && sweep.X() >= -fewDigits &&
+  const kxVector &head = canonical[0], &sweep = canonical[5];
+  return head.X() == 1 && head.Y() > 0 && head.Z() == 0 && sweep.X() >= -fewDigits &&
          sweep.X() <= 2 * pi + fewDigits && sweep.Y() == 0 && sweep.Z() == 0 &&
          IsFrame(canonical[2], canonical[3], canonical[4]);
 }
@@ -55,12 +84,8 @@ kxBool kxCvCircle::IsCircle(const kxVector* canonical, int n) {
 
 kxCvCircle::kxCvCircle(const kxVector* canonical, int n) {
   kxAssert(IsCircle(canonical, n));
-  radius_ = canonical[0].Y();
-  centre_ = canonical[1];
-  x_ = canonical[2];
-  y_ = canonical[3];
-  z_ = canonical[4];
-  angle_ = Snap(canonical[5].X());
+  form_ = Form::From(canonical);
+  form_.angle = Snap(form_.angle);
 }
 
 kxPtr<kxCvCircle> kxCvCircle::GenCircle(const kxVector* canonical, int n) {
@@ -69,13 +94,15 @@ kxPtr<kxCvCircle> kxCvCircle::GenCircle(const kxVector* canonical, int n) {
 
 void kxCvCircle::RevCircle(kxVector* canonical, int n) {
   kxAssert(canonical && n == size && static_cast<int>(canonical[0].X()) == 1);
-  ReverseFrame(canonical[2], canonical[3], canonical[4], canonical[5].X());
+  Form form = Form::From(canonical);
+  form.Reverse();
+  std::ranges::copy(form.Vectors(), canonical);
 }
 
 void kxCvCircle::GetCircle(kxVector* canonical, int* n) const {
-  const kxVector vectors[size] = {{1, radius_, 0}, centre_, x_, y_, z_, {angle_, 0, 0}};
-  kxAssert(IsCircle(vectors, size));
-  std::copy_n(vectors, size, canonical);
+  const std::array vectors = form_.Vectors();
+  kxAssert(IsCircle(vectors.data(), size));
+  std::ranges::copy(vectors, canonical);
   *n = size;
 }
 
@@ -93,11 +120,7 @@ void kxCvCircle::operator delete(void* block, std::size_t) { OpDelete(block, &me
 void kxCvCircle::DelList() { OpDelList(&memList); }
 
 void kxCvCircle::PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const {
-  const double c = std::cos(t * angle_), s = std::sin(t * angle_);
-  const kxVector out = c * x_ + s * y_;
-  if (pos) *pos = centre_ + radius_ * out;
-  if (d1) *d1 = radius_ * angle_ * (c * y_ - s * x_);
-  if (d2) *d2 = -radius_ * angle_ * angle_ * out;
+  form_.PosDrv(t, pos, d1, d2);
 }
 
 kxVector kxCvCircle::Pos(double t) const {
@@ -109,12 +132,12 @@ kxVector kxCvCircle::Pos(double t) const {
 kxBool kxCvCircle::ProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded,
                            double maxDist) const {
   const double eps = kxCurEps().Eps1();
-  const double x = x_ * (p - centre_), y = y_ * (p - centre_);
+  const double x = form_.x * (p - form_.centre), y = form_.y * (p - form_.centre);
   if (std::abs(x) <= eps && std::abs(y) <= eps) return kxFalse;  // the whole circle is as near
 
-  kxVector nearest = centre_ + radius_ * (x * x_ + y * y_) / std::hypot(x, y);
+  kxVector nearest = form_.centre + form_.radius * (x * form_.x + y * form_.y) / std::hypot(x, y);
   const double angle = std::atan2(y, x);
-  double param = angle / angle_;
+  double param = angle / form_.angle;
   if (bounded) {
     const auto snapTo = [&](double end) {
       const kxVector endPoint = Pos(end);
@@ -123,7 +146,7 @@ kxBool kxCvCircle::ProjPnt(const kxVector& p, kxVector* foot, double* t, double*
       param = end;
       return true;
     };
-    if (param < 0 && !snapTo(0)) param = (angle + 2 * pi) / angle_;
+    if (param < 0 && !snapTo(0)) param = (angle + 2 * pi) / form_.angle;
     if (param > 1 && !snapTo(1)) return kxFalse;
   }
   const double distance = (nearest - p).Length();
@@ -136,12 +159,7 @@ kxBool kxCvCircle::ProjPnt(const kxVector& p, kxVector* foot, double* t, double*
 
 kxBool kxCvCircle::IsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* normal, double* radius,
                           double* angle) const {
-  if (centre) *centre = centre_;
-  if (x) *x = x_;
-  if (y) *y = y_;
-  if (normal) *normal = z_;
-  if (radius) *radius = radius_;
-  if (angle) *angle = angle_;
+  form_.Get(centre, x, y, normal, radius, angle);
   return kxTrue;
 }
 
@@ -163,7 +181,7 @@ kxPtr<kxAtData> kxCvCircle::AdjPnt(kxPrmType end, const kxVector& p, kxCntStat) 
   if (to.IsZero(eps)) return nullptr;
   moved.Scale(fixed, to.Length() / from.Length());
   if (from * to < 0 && from.IsPara(to, eps)) {  // their cross product is too short to name the axis
-    moved.Rotate(fixed, z_, pi);
+    moved.Rotate(fixed, form_.normal, pi);
     from = -from;
   }
   const kxVector axis = (from % to).Unit(eps * eps);
@@ -171,29 +189,24 @@ kxPtr<kxAtData> kxCvCircle::AdjPnt(kxPrmType end, const kxVector& p, kxCntStat) 
   return moved.Attr();
 }
 
-void kxCvCircle::Move(const kxVector& d) { centre_.Move(d); }
+void kxCvCircle::Move(const kxVector& d) { form_.centre.Move(d); }
 
 void kxCvCircle::Rotate(const kxVector& p, const kxVector& axis, double angle) {
-  centre_.Rotate(p, axis, angle);
-  for (kxVector* v : {&x_, &y_, &z_}) v->Rotate(axis, angle);
+  form_.Map([&](kxVector& q) { q.Rotate(p, axis, angle); }, [&](kxVector& d) { d.Rotate(axis, angle); });
 }
 
 void kxCvCircle::Scale(const kxVector& centre, double factor) {
   kxAssert(factor > 0);
-  centre_.Scale(centre, factor);
-  radius_ *= factor;
+  form_.centre.Scale(centre, factor);
+  form_.radius *= factor;
 }
 
 void kxCvCircle::Mirror(const kxVector& p, const kxVector& normal) {
-  centre_.Mirror(p, normal);
-  for (kxVector* v : {&x_, &y_, &z_}) v->Mirror(normal);
-  z_ = -z_;  // keeps the frame right-handed
+  form_.Map([&](kxVector& q) { q.Mirror(p, normal); }, [&](kxVector& d) { d.Mirror(normal); });
 }
 
 void kxCvCircle::Trans(const kxMatrix& m) {
-  centre_ *= m;
-  for (kxVector* v : {&x_, &y_, &z_}) *v %= m;
-  if (x_ % y_ * z_ < 0) z_ = -z_;
+  form_.Map([&](kxVector& q) { q *= m; }, [&](kxVector& d) { d %= m; });
 }
 
-void kxCvCircle::Reverse() { ReverseFrame(x_, y_, z_, angle_); }
+void kxCvCircle::Reverse() { form_.Reverse(); }

@@ -1,6 +1,10 @@
 // Exact circles and arcs.
 #pragma once
 
+#include <array>
+#include <cmath>
+#include <optional>
+
 #include "foundation/kxMemory.h"
 #include "foundation/kxPtr.h"
 #include "foundation/kxTypes.h"
@@ -8,6 +12,7 @@
 
 class kxAtData;
 class kxBox;
+class kxCurve;
 class kxMatrix;
 
 // How far a shape in the box may be from the exact one that SetCano recognises in it. Whatever tolerance the
@@ -16,13 +21,59 @@ double kxExactTol(const kxBox& box, double tol);
 
 // An exact circle or arc, O + r (cos ta X + sin ta Y) for t from 0 to 1. Circles are stored as free-form
 // curve data; to keep them exact, the data carries the circle beside its own form in the attribute
-// "_!CrcDat", and builds one of these objects from it for each use. Its canonical form has six vectors:
+// "_!CrcDat", and builds one of these objects from it for each use. Hosts and attributes have its canonical
+// form, six vectors:
 //
 //   (1, r, 0)  O  X  Y  Z  (a, 0, 0)      r > 0, 0 < a <= 2 pi; X, Y, Z a right-handed frame of unit vectors
 class kxCvCircle final : public kxMemory {
  public:
   static constexpr int size = 6;  // vectors of the canonical form
 
+  // Applies a transform to the axes of a frame. A reflection turns the third one over once more, so that they
+  // stay right-handed.
+  template <class OfDirection>
+  static void MapFrame(kxVector& x, kxVector& y, kxVector& z, OfDirection ofDirection) {
+    for (kxVector* axis : {&x, &y, &z}) ofDirection(*axis);
+    if (x % y * z < 0) z = -z;
+  }
+
+  // The canonical form by names.
+  struct Form {
+    static Form From(const kxVector* canonical);
+    std::array<kxVector, size> Vectors() const;
+
+    // The circle that is attached to a curve, as the curve runs.
+    static std::optional<Form> Exact(const kxCurve& curve);
+    // What the IsCirc of curve data or of a handle finds.
+    template <class Curve>
+    static std::optional<Form> Of(const Curve& curve, double tol) {
+      Form form;
+      if (!curve.IsCirc(&form.centre, &form.x, &form.y, &form.normal, &form.radius, &form.angle, tol))
+        return {};
+      return form;
+    }
+
+    void Get(kxVector* centre, kxVector* x, kxVector* y, kxVector* normal, double* radius,
+             double* angle) const;  // into those that are not null
+    void PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const {
+      const double c = std::cos(t * angle), s = std::sin(t * angle);
+      const kxVector out = c * x + s * y;
+      if (pos) *pos = centre + radius * out;
+      if (d1) *d1 = radius * angle * (c * y - s * x);
+      if (d2) *d2 = -radius * angle * angle * out;
+    }
+    void Reverse();
+    template <class OfPoint, class OfDirection>
+    void Map(OfPoint ofPoint, OfDirection ofDirection) {
+      ofPoint(centre);
+      MapFrame(x, y, normal, ofDirection);
+    }
+
+    kxVector centre, x, y, normal;
+    double radius = 0, angle = 0;
+  };
+
+  explicit kxCvCircle(const Form& form) : kxCvCircle(form.Vectors().data(), size) {}
   kxCvCircle(const kxVector* canonical, int n);
   static kxBool IsCircle(const kxVector* canonical, int n);  // whether the constructor accepts it
   static kxBool IsArc(const kxVector* canonical, int n);     // the same, but the angle may be 0
@@ -53,12 +104,7 @@ class kxCvCircle final : public kxMemory {
  private:
   kxVector Pos(double t) const;
 
-  kxVector centre_;
-  kxVector x_;
-  kxVector y_;
-  kxVector z_;
-  double radius_;
-  double angle_;
+  Form form_;
 
   static kxMemList memList;
 };

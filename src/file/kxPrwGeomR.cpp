@@ -97,11 +97,9 @@ kxVector ArcNormal(const kxPrwCvCirc& record, const kxVector* axis, const kxVect
   return record.GetZVec() == kxPrwCvCirc::shortArc ? normal : -normal;
 }
 
-using Circle = kxVector[kxCvCircle::size];
-
 // Ends that fall together mean the whole circle.
 kxCurve MakeCirc(kxVector start, kxVector end, kxVector centre, const kxVector* axis,
-                 const kxPrwCvCirc& record, Circle& exact) {
+                 const kxPrwCvCirc& record, kxCvCircle::Form& exact) {
   const double eps = kxCurEps().Eps1();
   centre = Centred(centre, start, end);
   const kxVector z = ArcNormal(record, axis, start - centre, end - centre);
@@ -112,8 +110,8 @@ kxCurve MakeCirc(kxVector start, kxVector end, kxVector centre, const kxVector* 
   const kxVector x = (start - centre) / radius, y = kxUnit(z % x);
   double angle = start.IsSame(end, eps) ? 0 : std::atan2((end - centre) * y, (end - centre) * x);
   if (angle <= 0) angle += wholeTurn;
-  std::ranges::copy(Circle{{1, radius, 0}, centre, x, y, z, {angle, 0, 0}}, exact);
-  kxAssert(kxCvCircle::IsCircle(exact, kxCvCircle::size));
+  exact = {.centre = centre, .x = x, .y = y, .normal = z, .radius = radius, .angle = angle};
+  kxAssert(kxCvCircle::IsCircle(exact.Vectors().data(), kxCvCircle::size));
   kxAssert((centre + radius * (std::cos(angle) * x + std::sin(angle) * y)).IsSame(end, eps));
 
   kxCurve arc;
@@ -122,7 +120,7 @@ kxCurve MakeCirc(kxVector start, kxVector end, kxVector centre, const kxVector* 
   return arc;
 }
 
-// Surfaces of revolution, by the vectors of their exact form (kxSfRevol.h).
+// Surfaces of revolution, by their exact form.
 
 double Sweep(double angle) {
   kxAssert(angle >= 0 && angle <= wholeTurn + wholeTurnSlack);
@@ -147,27 +145,47 @@ void SnapToAxis(kxCurve& profile, const kxVector& origin, const kxVector& axis) 
   if (radius(end) <= near) MoveEnd(profile, kxPrmEnd, foot(end));
 }
 
+kxCurve ProfileOf(const kxSfRevol::Form& exact) {
+  if (exact.IsRuled()) return kxCurve().Line(exact.start, exact.end, 0.0);
+  const kxCvCircle::Form& arc = exact.arc;
+  return kxCurve().Circ(arc.centre + arc.radius * arc.x, arc.centre, arc.normal, Angles(arc.angle),
+                        kxCurEps().EpsMdl(), 0);
+}
+
+kxSurface Revolve(const kxSfRevol::Form& exact) {
+  const std::array record = exact.Vectors();
+  kxAssert(kxSfRevol::IsRecord(record.data(), exact.Size()));
+  kxCurve profile = ProfileOf(exact);
+  SnapToAxis(profile, exact.origin, exact.z);
+  kxSurface surface;
+  surface.Revol(profile, exact.origin, exact.z, Angles(exact.angle), kxCurEps().EpsMdl());
+  if (exact.along == kxPrmU) surface.RotPrm(3);
+  kxAssert(surface.SetCano(record.data(), exact.Size()));
+  return surface;
+}
+
 class Revolution {
  public:
   // x and z are unit vectors at right angles, or one is zero.
   Revolution(const kxPrwSfRevol& record, const kxVector& origin, const kxVector& x, const kxVector& z)
-      : origin_(origin),
-        x_(x),
-        y_(kxUnit(z % x)),
-        z_(z),
-        angle_(Sweep(record.GetRevAng())),
-        along_(record.GetFlag() & kxPrwSfRevol::turnsInV ? kxPrmU : kxPrmV),
+      : turn_{.origin = origin,
+              .x = x,
+              .y = kxUnit(z % x),
+              .z = z,
+              .angle = Sweep(record.GetRevAng()),
+              .along = record.GetFlag() & kxPrwSfRevol::turnsInV ? kxPrmU : kxPrmV},
         isReversed_(record.GetFlag() & kxPrwSfRevol::profileReversed) {}
 
   kxSurface RevolLine(kxRvlType kind, double baseRadius, double topRadius, double height) const {
     kxAssert(height > kxCurEps().Eps1());
-    kxVector start = origin_ + baseRadius * x_, end = origin_ + topRadius * x_ + height * z_;
-    if (isReversed_) std::swap(start, end);
-    const double radius = isReversed_ ? topRadius : baseRadius;
-    const double further = kind == kxRvlCone ? radius + (topRadius - baseRadius) / height : 0;
-    const kxVector exact[] = {Head(kind, radius, further), origin_, x_, y_, z_, Turn(), {}, start, end};
-    kxAssert(kxSfRevol::IsRecord(exact, kxSfRevol::lineSize));
-    return Revolve(kxCurve().Line(start, end, 0.0), exact, kxSfRevol::lineSize);
+    kxSfRevol::Form exact = turn_;
+    exact.kind = kind;
+    exact.r1 = isReversed_ ? topRadius : baseRadius;
+    if (kind == kxRvlCone) exact.r2 = exact.r1 + (topRadius - baseRadius) / height;
+    exact.start = exact.origin + baseRadius * exact.x;
+    exact.end = exact.origin + topRadius * exact.x + height * exact.z;
+    if (isReversed_) std::swap(exact.start, exact.end);
+    return Revolve(exact);
   }
 
   // A sphere has the major radius 0.
@@ -177,34 +195,26 @@ class Revolution {
     const double start = SnapToQuarter(record.GetStrAng(), quarterTurnSlack);
     const double end =
         SnapToQuarter(record.GetStrAng() + sense * span, (isReversed_ ? 2 : 1) * quarterTurnSlack);
-    const double angle = Sweep(sense * (end - start));
 
-    const kxVector centre = origin_ + major * x_, p = std::cos(start) * x_ + std::sin(start) * z_;
-    const kxVector q = sense * (std::cos(start) * z_ - std::sin(start) * x_), normal = kxUnit(p % q);
-    const kxVector head = kind == kxRvlTorus ? Head(kind, major, minor) : Head(kind, minor, 0);
-    const kxVector exact[] = {head,          origin_, x_, y_, z_,     Turn(),
-                              {1, minor, 0}, centre,  p,  q,  normal, {angle, 0, 0}};
-    kxAssert(kxSfRevol::IsRecord(exact, kxSfRevol::arcSize));
-    return Revolve(kxCurve().Circ(centre + minor * p, centre, normal, Angles(angle), kxCurEps().EpsMdl(), 0),
-                   exact, kxSfRevol::arcSize);
+    const kxVector &x = turn_.x, &z = turn_.z;
+    const kxVector p = std::cos(start) * x + std::sin(start) * z;
+    const kxVector q = sense * (std::cos(start) * z - std::sin(start) * x);
+
+    kxSfRevol::Form exact = turn_;
+    exact.kind = kind;
+    exact.r1 = kind == kxRvlTorus ? major : minor;
+    exact.r2 = kind == kxRvlTorus ? minor : 0;
+    exact.arc = {.centre = exact.origin + major * x,
+                 .x = p,
+                 .y = q,
+                 .normal = kxUnit(p % q),
+                 .radius = minor,
+                 .angle = Sweep(sense * (end - start))};
+    return Revolve(exact);
   }
 
  private:
-  static kxVector Head(kxRvlType kind, double a, double b) { return kxVector(kind, a, b); }
-  kxVector Turn() const { return kxVector(angle_, along_, 0); }
-
-  kxSurface Revolve(kxCurve& profile, const kxVector* exact, int size) const {
-    SnapToAxis(profile, origin_, z_);
-    kxSurface surface;
-    surface.Revol(profile, origin_, z_, Angles(angle_), kxCurEps().EpsMdl());
-    if (along_ == kxPrmU) surface.RotPrm(3);
-    kxAssert(surface.SetCano(exact, size));
-    return surface;
-  }
-
-  const kxVector origin_, x_, y_, z_;
-  const double angle_;
-  const kxPrmType along_;
+  const kxSfRevol::Form turn_;  // without a profile
   const bool isReversed_;
 };
 
@@ -268,18 +278,18 @@ kxCurve kxPrwGeomR::GenCvRef(const kxPrwCvRef& record, const kxVector& start, co
 
 kxCurve kxPrwGeomR::GenCvCirc(kxPrwCvCirc& record, const kxVector& start, const kxVector& end) const {
   const kxVector* const axis = record.GetZVec() >= 0 ? &table_[record.GetZVec()] : nullptr;
-  Circle exact;
+  kxCvCircle::Form exact;
   kxCurve arc = MakeCirc(start, end, table_[record.GetCen()], axis, record, exact);
-  kxAssert(arc.SetCano(exact, kxCvCircle::size));
+  kxAssert(arc.SetCano(exact.Vectors().data(), kxCvCircle::size));
   return arc;
 }
 
 kxCurve kxPrwBodyR::GenCirc(const kxVector& start, const kxVector& end, const kxVector& centre,
                             const kxVector* axis, kxPrwPtr<kxPrwCurv> circle, kxArray<kxVector>* canonical) {
   kxAssert(circle && circle->GetType() == kxPrwIsCvCirc && canonical);
-  Circle exact;
+  kxCvCircle::Form exact;
   kxCurve arc = MakeCirc(start, end, centre, axis, static_cast<kxPrwCvCirc&>(*circle), exact);
-  *canonical = kxArray<kxVector>(exact, kxCvCircle::size, 0);
+  *canonical = kxArray<kxVector>(exact.Vectors().data(), kxCvCircle::size, 0);
   return arc;
 }
 

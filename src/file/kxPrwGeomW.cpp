@@ -6,7 +6,6 @@
 #include <cfloat>
 #include <cmath>
 #include <numbers>
-#include <optional>
 
 #include "curve/kxCurve.h"
 #include "curve/kxCvCircle.h"
@@ -36,16 +35,7 @@ void InnerParameters(const kxDoubleAry& parameters, Set set) {
 
 // Curves.
 
-struct Circle {
-  kxVector centre, x, normal;
-  double radius, angle;
-};
-
-std::optional<Circle> ExactCircle(const kxCurve& curve) {  // as the curve runs
-  kxVector c[kxCvCircle::size];
-  if (!curve.IsCano(c, nullptr, 1)) return std::nullopt;
-  return Circle{c[1], c[2], c[4], c[0].Y(), c[5].X()};
-}
+using Circle = kxCvCircle::Form;
 
 // How near to half a turn an arc must come for its normal to be stored: its ends then lie nearly in a line
 // with the centre, and the plane through the three tilts by their rounding over this angle.
@@ -143,42 +133,24 @@ kxPrwPtr<kxPrwCurv> MakeSpline(kxPrwPointTable& table, const kxCurve& curve) {
 
 // Surfaces of revolution.
 
-// The exact form of a surface (kxSfRevol.h) by names, with X on the side of the profile.
-struct Revolution {
-  explicit Revolution(const kxVector* v)
-      : kind(static_cast<kxRvlType>(v[0].X())),
-        radius(v[0].Y()),
-        origin(v[1]),
-        x(v[2]),
-        y(v[3]),
-        z(v[4]),
-        angle(v[5].X()),
-        turnsInV(static_cast<int>(v[5].Y()) == kxPrmU),
-        profile(v + 6) {
-    const kxVector middle = IsRuled() ? (profile[1] + profile[2]) * 0.5 : profile[1];
+// The exact form of a surface, with X on the side of the profile.
+struct Revolution : kxSfRevol::Form {
+  explicit Revolution(const Form& exact) : Form(exact) {
+    const kxVector middle = IsRuled() ? (start + end) * 0.5 : arc.centre;
     if (kind != kxRvlSphere && (middle - origin) * x < 0) x = -x, y = -y;
   }
 
-  bool IsRuled() const { return kind == kxRvlCylinder || kind == kxRvlCone; }
-  kxVector OnAxis(const kxVector& p) const { return origin + ((p - origin) * z) * z; }
   double Radius(const kxVector& p) const {  // negative beyond the apex of a cone
     const double distance = (p - OnAxis(p)).Length();
     return (p - origin) * x < -Eps1() ? -distance : distance;
   }
-
-  kxRvlType kind;
-  double radius;
-  kxVector origin, x, y, z;
-  double angle;
-  bool turnsInV;
-  const kxVector* profile;  // zero and the ends of a line, or a circle in the form of kxCvCircle
 };
 
 template <class Record>
 kxPrwPtr<Record> MakeFrame(kxPrwPointTable& table, const Revolution& r, const kxVector& origin,
                            const kxVector& x, const kxVector& z, bool isReversed) {
   const kxPrwPtr<Record> record = kxPrwNew<Record>();
-  record->SetFlag((r.turnsInV ? Record::turnsInV : 0) | (isReversed ? Record::profileReversed : 0));
+  record->SetFlag((r.along == kxPrmU ? Record::turnsInV : 0) | (isReversed ? Record::profileReversed : 0));
   record->SetRevAng(r.angle);
   table.AddPnt(origin, record->GetOrgPtr());
   table.AddVec(x, record->GetXVecPtr());
@@ -188,11 +160,11 @@ kxPrwPtr<Record> MakeFrame(kxPrwPointTable& table, const Revolution& r, const kx
 
 // The frame stands at the lower end of the profile, and its Z reaches the upper one.
 kxPrwPtr<kxPrwSurf> MakeRuled(kxPrwPointTable& table, const Revolution& r) {
-  const bool falls = (r.profile[2] - r.profile[1]) * r.z < 0;
-  const kxVector &lower = r.profile[falls ? 2 : 1], &upper = r.profile[falls ? 1 : 2];
+  const bool falls = (r.end - r.start) * r.z < 0;
+  const kxVector &lower = falls ? r.end : r.start, &upper = falls ? r.start : r.end;
   const kxVector base = r.OnAxis(lower), height = ((upper - lower) * r.z) * r.z;
   if (r.kind == kxRvlCylinder)
-    return MakeFrame<kxPrwSfCylndr>(table, r, base, r.radius * r.x, height, falls).Data();
+    return MakeFrame<kxPrwSfCylndr>(table, r, base, r.r1 * r.x, height, falls).Data();
   const kxPrwPtr<kxPrwSfCone> cone = MakeFrame<kxPrwSfCone>(table, r, base, r.x, height, falls);
   cone->SetRad0(r.Radius(lower));
   cone->SetRad1(r.Radius(upper));
@@ -201,22 +173,21 @@ kxPrwPtr<kxPrwSurf> MakeRuled(kxPrwPointTable& table, const Revolution& r) {
 
 template <class Record>
 kxPrwPtr<Record> MakeRound(kxPrwPointTable& table, const Revolution& r, const kxVector& x, double sineTol) {
-  const kxVector &toStart = r.profile[2], &normal = r.profile[4];
-  kxAssert(std::abs(r.y * toStart) <= Eps1() && normal.IsPara(r.y, sineTol));
-  const kxPrwPtr<Record> record = MakeFrame<Record>(table, r, r.origin, x, r.z, normal * r.y > 0);
-  record->SetStrAng(r.x.Angle(toStart, -r.y, Eps1()));
-  record->SetEndAng(record->GetStrAng() + r.profile[5].X());
+  kxAssert(std::abs(r.y * r.arc.x) <= Eps1() && r.arc.normal.IsPara(r.y, sineTol));
+  const kxPrwPtr<Record> record = MakeFrame<Record>(table, r, r.origin, x, r.z, r.arc.normal * r.y > 0);
+  record->SetStrAng(r.x.Angle(r.arc.x, -r.y, Eps1()));
+  record->SetEndAng(record->GetStrAng() + r.arc.angle);
   return record;
 }
 
 kxPrwPtr<kxPrwSurf> MakeRevolution(kxPrwPointTable& table, const Revolution& r) {
   if (r.IsRuled()) return MakeRuled(table, r);
   const double eps0 = kxCurEps().Eps0();
-  if (r.kind == kxRvlSphere) return MakeRound<kxPrwSfSphere>(table, r, r.radius * r.x, eps0).Data();
+  if (r.kind == kxRvlSphere) return MakeRound<kxPrwSfSphere>(table, r, r.r1 * r.x, eps0).Data();
   kxAssert(r.kind == kxRvlTorus);
   const kxPrwPtr<kxPrwSfTorus> torus = MakeRound<kxPrwSfTorus>(table, r, r.x, 10 * eps0);
-  torus->SetMajRad(r.radius);
-  torus->SetMinRad(r.profile[0].Y());
+  torus->SetMajRad(r.r1);
+  torus->SetMinRad(r.arc.radius);
   return torus.Data();
 }
 
@@ -332,14 +303,14 @@ kxPrwPtr<kxPrwSurf> MakeSfCmp(kxPrwPointTable& table, const Corners& corners, co
 
 kxPrwPtr<kxPrwCurv> kxMakeCurv(kxPrwPointTable& table, const kxCurve& curve) {
   if (curve.CvType() == kxCvIsLine) return nullptr;
-  if (const std::optional<Circle> circle = ExactCircle(curve)) return MakeArc(table, *circle, *curve.CvEd());
+  if (const auto circle = Circle::Exact(curve)) return MakeArc(table, *circle, *curve.CvEd());
   if (curve.CvType() == kxCvIsBezier) return MakeCvBez3(table, curve);
   return curve.TstDir() ? MakeSpline(table, curve.Copy().Reverse()) : MakeSpline(table, curve);
 }
 
 kxPrwPtr<kxPrwCvCirc> kxMakeCvCirc(const kxCurve& curve, const kxVector& start, const kxVector& end,
                                    kxVector* centre, kxVector* normal) {
-  const std::optional<Circle> circle = ExactCircle(curve);
+  const auto circle = Circle::Exact(curve);
   if (!circle) return nullptr;
   kxAssert(centre && normal);
   *centre = circle->centre;
@@ -347,8 +318,7 @@ kxPrwPtr<kxPrwCvCirc> kxMakeCvCirc(const kxCurve& curve, const kxVector& start, 
 }
 
 kxPrwPtr<kxPrwSurf> kxMakeSurf(kxPrwPointTable& table, const kxSurface& surface) {
-  if (kxVector exact[kxSfRevol::arcSize]; surface.IsCano(exact, nullptr, 1))
-    return MakeRevolution(table, Revolution(exact));
+  if (const auto exact = kxSfRevol::Form::Exact(surface)) return MakeRevolution(table, Revolution(*exact));
   const Corners corners(table, *surface.SfFc()->OutLp());
   if (surface.SfType() == kxSfIsNurbs) return MakeSfNurbs(table, corners, surface);
   return MakeSfCmp(table, corners, GridOf(surface));

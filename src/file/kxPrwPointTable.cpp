@@ -43,9 +43,9 @@ kxList<const kxVertex*> SortedVertices(const kxShell& shell) {
 // Whether the edge is a circle that comes back to where it started, as far as the file can tell.
 bool IsWholeCircle(const kxEdge& edge) {
   const auto stored = [](const kxHalf* half) { return kxRoundFlt(half->HfVx()->VxPt()->PosPrm()); };
-  kxVector exact[kxCvCircle::size];
-  return stored(edge.LfHf()).IsSame(stored(edge.RtHf()), kxCurEps().Eps1()) && edge.EdCv() &&
-         edge.EdCv()->IsCano(exact, nullptr, 1) && exact[5].X() > std::numbers::pi;
+  if (!edge.EdCv() || !stored(edge.LfHf()).IsSame(stored(edge.RtHf()), kxCurEps().Eps1())) return false;
+  const auto circle = kxCvCircle::Form::Exact(*edge.EdCv());
+  return circle && circle->angle > std::numbers::pi;
 }
 
 }  // namespace

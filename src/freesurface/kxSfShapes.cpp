@@ -2,6 +2,7 @@
 // patches.
 #include <algorithm>
 
+#include "curve/kxCvCircle.h"
 #include "foundation/kxBox.h"
 #include "freecurve/kxCvBez3.h"
 #include "freesurface/kxSfCubic.h"
@@ -64,19 +65,10 @@ struct RevolTol {
 };
 
 // The circle that a point of the profile runs through. That of a pole has only its centre.
-struct Circle {
-  kxVector centre, x, y, normal;
-  double radius = 0, angle = 0;
-};
-
-std::optional<Circle> AsArc(const kxCvData& curve, double tol) {
-  Circle c;
-  if (!curve.IsCirc(&c.centre, &c.x, &c.y, &c.normal, &c.radius, &c.angle, tol)) return {};
-  return c;
-}
+using Circle = kxCvCircle::Form;
 
 std::optional<Circle> AsArcOrPole(const kxCvData& curve, const RevolTol& tol) {
-  const std::optional<Circle> arc = AsArc(curve, tol.fit);
+  const std::optional<Circle> arc = Circle::Of(curve, tol.fit);
   if (arc && arc->radius > tol.pole) return arc;
   Circle pole;
   if (arc) {
@@ -116,7 +108,7 @@ std::optional<kxRevolution> FitBorder(IsoCurve isoCurve, kxPrmType along, std::o
     ends[end] = *circle;
   }
   std::optional<Circle> widest = ends[ends[1].radius > ends[0].radius];
-  if (widest->radius == 0) widest = middle ? AsArc(*isoCurve(along, *middle), tol.fit) : std::nullopt;
+  if (widest->radius == 0) widest = middle ? Circle::Of(*isoCurve(along, *middle), tol.fit) : std::nullopt;
   if (!widest) return {};
   for (Circle& end : ends) {  // a pole turns as the rest does
     if (end.radius == 0)

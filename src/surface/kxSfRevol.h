@@ -1,6 +1,10 @@
 // Exact cylinders, cones, spheres and tori.
 #pragma once
 
+#include <array>
+#include <optional>
+
+#include "curve/kxCvCircle.h"
 #include "foundation/kxMemory.h"
 #include "foundation/kxPtr.h"
 #include "foundation/kxTypes.h"
@@ -8,6 +12,7 @@
 
 class kxAtData;
 class kxMatrix;
+class kxSurface;
 
 enum kxRvlType : int { kxRvlSphere = 1, kxRvlCylinder = 2, kxRvlCone = 3, kxRvlTorus = 4 };
 
@@ -17,8 +22,8 @@ enum kxRvlType : int { kxRvlSphere = 1, kxRvlCylinder = 2, kxRvlCone = 3, kxRvlT
 //   S(t, s) = O + a (cos t X + sin t Y) + h Z      a, h: the coordinates of q(s) - O along X and Z
 //
 // Such surfaces are stored as free-form surface data; to keep them exact, the data carries a record beside
-// its own form in the attribute "_!RvlDat", and builds one of these objects from it when it is used. The
-// record has 9 or 12 vectors:
+// its own form in the attribute "_!RvlDat", and builds one of these objects from it when it is used. Hosts
+// and attributes have the record as 9 or 12 vectors:
 //
 //   [0]          (kind, r1, r2)   sphere and cylinder: radius and 0; torus: major and minor radius;
 //                                 cone: radius at the profile's start, and one unit of Z further on
@@ -32,6 +37,24 @@ class kxSfRevol : public kxMemory {
   static constexpr int lineSize = 9;
   static constexpr int arcSize = 12;
 
+  // The record by names.
+  struct Form {
+    static Form From(const kxVector* record, int n);
+    static std::optional<Form> Exact(const kxSurface& surface);  // the record attached to a surface
+    std::array<kxVector, arcSize> Vectors() const;               // of which the first Size() are the record
+    int Size() const { return IsRuled() ? lineSize : arcSize; }
+    bool IsRuled() const { return kind == kxRvlCylinder || kind == kxRvlCone; }
+    kxVector OnAxis(const kxVector& p) const { return origin + (p - origin) * z * z; }
+
+    kxRvlType kind{};
+    double r1 = 0, r2 = 0;
+    kxVector origin, x, y, z;
+    double angle = 0;
+    kxPrmType along = kxPrmV;
+    kxVector start{}, end{};  // the profile of a cylinder or cone
+    kxCvCircle::Form arc{};   // the profile of a sphere or torus
+  };
+
   static kxBool IsRecord(const kxVector* record, int n);  // whether GenRevol accepts it
   static kxPtr<kxSfRevol> GenRevol(const kxVector* record, int n);
   void GetRevol(kxVector* record, int* n) const;
@@ -44,7 +67,7 @@ class kxSfRevol : public kxMemory {
   static void operator delete(void* block, std::size_t size);
   static void DelList();
 
-  kxRvlType RvlType() const { return static_cast<kxRvlType>(static_cast<int>(record_[0].X())); }
+  kxRvlType RvlType() const { return form_.kind; }
 
   // As in kxSfData, but curves are named by their sides.
   kxBool PosDrv(double u, double v, kxVector* pos, kxVector* du = nullptr, kxVector* dv = nullptr,
@@ -77,12 +100,12 @@ class kxSfRevol : public kxMemory {
 
   kxSfRevol(const kxVector* record, int n);
 
-  const kxVector& Origin() const { return record_[1]; }
-  const kxVector& X() const { return record_[2]; }
-  const kxVector& Y() const { return record_[3]; }
-  const kxVector& Z() const { return record_[4]; }
-  double Angle() const { return record_[5].X(); }
-  bool IsAlongV() const { return static_cast<int>(record_[5].Y()) == kxPrmV; }
+  const kxVector& Origin() const { return form_.origin; }
+  const kxVector& X() const { return form_.x; }
+  const kxVector& Y() const { return form_.y; }
+  const kxVector& Z() const { return form_.z; }
+  double Angle() const { return form_.angle; }
+  bool IsAlongV() const { return form_.along == kxPrmV; }
 
   virtual Profile ProfileAt(double s) const = 0;
   // The nearest point on the whole line or circle of the profile, and its parameter. Where all are as near,
@@ -93,13 +116,12 @@ class kxSfRevol : public kxMemory {
   virtual void ReverseProfile() = 0;
   virtual void calcConeRadi() {}  // after a change of the profile
 
-  kxVector record_[arcSize];
-  const int size_;
+  Form form_;
 
  private:
   template <class OfPoint, class OfDirection>
   void Map(OfPoint ofPoint, OfDirection ofDirection);
-  void ToggleAlong() { record_[5].Y_() = IsAlongV() ? kxPrmU : kxPrmV; }
+  void ToggleAlong() { form_.along = IsAlongV() ? kxPrmU : kxPrmV; }
   kxVector InPlane(const kxVector& q) const;  // from the origin; q must lie in the plane of X and Z
 };
 
@@ -110,8 +132,8 @@ class kxSfRevLine : public kxSfRevol {
  protected:
   using kxSfRevol::kxSfRevol;
 
-  const kxVector& Start() const { return record_[7]; }
-  const kxVector& End() const { return record_[8]; }
+  const kxVector& Start() const { return form_.start; }
+  const kxVector& End() const { return form_.end; }
 
   Profile ProfileAt(double s) const override;
   kxVector ProfileFoot(const kxVector& point, bool inside, double* s) const override;
@@ -137,11 +159,7 @@ class kxSfRevCirc : public kxSfRevol {
  protected:
   using kxSfRevol::kxSfRevol;
 
-  double ArcRadius() const { return record_[6].Y(); }
-  const kxVector& ArcCentre() const { return record_[7]; }
-  const kxVector& ArcX() const { return record_[8]; }
-  const kxVector& ArcY() const { return record_[9]; }
-  double ArcAngle() const { return record_[11].X(); }
+  const kxCvCircle::Form& Arc() const { return form_.arc; }
 
   Profile ProfileAt(double s) const override;
   kxVector ProfileFoot(const kxVector& point, bool inside, double* s) const override;
@@ -153,10 +171,10 @@ class kxSfRevCirc : public kxSfRevol {
 // Of the two places for the minor radius, that in the profile holds.
 class kxSfSphere final : public kxSfRevCirc {
  public:
-  kxSfSphere(const kxVector* record, int n) : kxSfRevCirc(record, n) { record_[0].Z_() = 0; }
+  kxSfSphere(const kxVector* record, int n) : kxSfRevCirc(record, n) { form_.r2 = 0; }
 };
 
 class kxSfTorus final : public kxSfRevCirc {
  public:
-  kxSfTorus(const kxVector* record, int n) : kxSfRevCirc(record, n) { record_[0].Z_() = ArcRadius(); }
+  kxSfTorus(const kxVector* record, int n) : kxSfRevCirc(record, n) { form_.r2 = Arc().radius; }
 };
