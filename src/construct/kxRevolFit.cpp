@@ -129,8 +129,8 @@ kxSurface FittedTo(const kxSurface& swept, const kxCurve& bottom, const kxCurve&
   }
   const kxSurface fitted = grid.IsChanged() ? grid.Smoothed(kxBreaks(bottom), kxBreaks(right)) : swept;
 
-  const auto isOnePiece = [](const kxCurve* side) { return side->CvType() <= kxCvIsBezier; };
-  if (!std::ranges::all_of(std::array{&bottom, &top, &left, &right}, isOnePiece)) return fitted;
+  const auto hasPieces = [](const kxCurve* side) { return side->HasPieces(); };
+  if (std::ranges::any_of(std::array{&bottom, &top, &left, &right}, hasPieces)) return fitted;
   return kxSurface().Greg3(fitted.CtlPnt().Data(), kxTrue);
 }
 

@@ -43,7 +43,7 @@ void Orient(kxSurface& sf, int orientation) {
 
 // Where there is a key, there is also the box around the control points.
 double evalTrsKey(const kxCurve& cv, kxBox* box) {
-  if (!cv.CvData() || cv.CvType() == kxCvIsLine || cv.CvType() == kxCvIsBezier) return noKey;
+  if (!cv.HasPieces()) return noKey;
   *box = cv.CvData()->BndBox(0);
   if (cv.IsCirc(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, kxNear(*box))) return noKey;
   return (cv.EndPnt() - cv.StrPnt()).Length();
