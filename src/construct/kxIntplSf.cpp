@@ -135,23 +135,26 @@ struct Extent {
   }
 };
 
-// The plane whose window covers the outer vertices and control points. With test, it is empty unless the
-// whole outline lies on it; when the surface may bend, near it is enough.
-kxSurface PlaneThrough(const auto& outline, bool mayBend, bool test) {
+struct PlaneFit {
+  kxSurface plane;      // empty when the outline leaves it by more than the tolerance
+  bool isNear = false;  // for the outline's size, too
+};
+
+// The plane whose window covers the outer vertices and control points. Without test, any outline fits.
+PlaneFit FitPlane(const auto& outline, double tol, bool test) {
   const kxVector origin = outline.Origin();
   kxVector chord, normal = outline.Normal(&chord);
   if (IsZero(normal)) {  // no area
     const kxCurve* const curve = FirstExtended(outline);
-    if (!curve) return kxSurface().Plane(1, 1, origin, xAxis, yAxis, zAxis, -0.5, -0.5, 0.5, 0.5);
+    if (!curve) return {kxSurface().Plane(1, 1, origin, xAxis, yAxis, zAxis, -0.5, -0.5, 0.5, 0.5), true};
     if (!test) {
       normal = AnyNormal(*curve);
     } else if (kxVector point; !curve->IsPlanar(&point, &normal, 0)) {
-      return kxSurface();
+      return {};
     }
   }
   const kxVector y = CrossAxis(outline, origin, normal, chord), x = y % normal;
 
-  double tol = mayBend ? std::max(outline.Tol(), kxCurEps().Tol1()) : outline.Tol();
   const auto isCurved = [](const kxCurve* curve) { return curve && curve->CvType() != kxCvIsLine; };
   const auto isFlat = [&](const kxVector& start, const kxCurve* curve) {
     if (test && !(std::abs((start - origin) * normal) <= tol)) return false;
@@ -173,13 +176,11 @@ kxSurface PlaneThrough(const auto& outline, bool mayBend, bool test) {
     if (isCurved(curve)) std::ranges::for_each(curve->CtlPnt(), cover);
     return true;
   };
-  if (!outline.Outer(coverIfFlat)) return kxSurface();
-  if (mayBend) tol = kxNear(box, tol, kxFaceShare);
-  if (test && !(std::max(height.max, -height.min) <= tol)) return kxSurface();
-  if (!outline.Holes(isFlat)) return kxSurface();
+  if (!outline.Outer(coverIfFlat) || !outline.Holes(isFlat)) return {};
 
   const Extent us = u.Widened(v), vs = v.Widened(u);
-  return kx_World->SfLib()->Plane(1, 1, origin, x, y, normal, us.min, vs.min, us.max, vs.max);
+  return {kx_World->SfLib()->Plane(1, 1, origin, x, y, normal, us.min, vs.min, us.max, vs.max),
+          !test || std::max(height.max, -height.min) <= kxNear(box, tol, kxFaceShare)};
 }
 
 bool HasNurbsSide(const kxBound& bound) {
@@ -194,24 +195,27 @@ kxSurface Interpolate(const kxBound& bound, kxIpType type, bool cross, kxBool fo
   const int n = bound.Size();
   if (n < 4 || (n > 4 && type == kxIpPatch)) return kxSurface();
   kxSfLib* const library = kx_World->SfLib();
-  if (n == 4 && HasNurbsSide(bound)) return library->Nurbs(bound);
-  if (cross) bndWithCBD(bound, splitBndAtCorner(bound, findBndCorner(bound)), bound[0].CvTol());
-
-  kxArray<kxSurface> surfaces;
   try {
-    surfaces = library->NGreg3(bound, type, force);
+    if (n == 4 && HasNurbsSide(bound)) return library->Nurbs(bound);
+    if (cross) bndWithCBD(bound, splitBndAtCorner(bound, findBndCorner(bound)), bound[0].CvTol());
+    const kxArray<kxSurface> surfaces = library->NGreg3(bound, type, force);
+    kxAssert(surfaces.Size() == 1);
+    return surfaces[0];
   } catch (const NIMError&) {
     return kxSurface();
   }
-  kxAssert(surfaces.Size() == 1);
-  return surfaces[0];
 }
 
-// The plane of the outline; where it has none, what bent() makes.
-kxSurface PlaneOr(const auto& outline, bool mayBend, bool test, const auto& bent) {
-  kxSurface surface = PlaneThrough(outline, mayBend, test);
-  if (!surface.SfData() && mayBend) surface = bent();
-  return surface;
+// The plane of the outline; where it has none, and with interpolate, what bent(force) makes. A small outline
+// can be within Tol1 of a plane and yet be bent: it is flat only if nothing else can be laid through it.
+kxSurface PlaneOr(const auto& outline, bool mayBend, bool interpolate, bool test, const auto& bent) {
+  const double tol = mayBend ? std::max(outline.Tol(), kxCurEps().Tol1()) : outline.Tol();
+  const PlaneFit fit = FitPlane(outline, tol, test);
+  const bool isWithinTol = fit.plane.SfData() != nullptr;
+  if (!mayBend || fit.isNear || !(isWithinTol || interpolate)) return fit.plane;
+  const kxSurface surface = bent(!isWithinTol);
+  if (!surface.SfData()) return fit.plane;
+  return interpolate ? surface : kxSurface();
 }
 
 }  // namespace
@@ -224,11 +228,12 @@ kxSurface kxFace::IntplSf(kxBool interp, kxBool planeOnly, kxBool force) const {
   const kxSsType kind = set->SsType();
 
   const FaceOutline outline(*this);
-  return PlaneOr(outline, kind != kxSsLines, interp || !planeOnly, [&] {
-    if (!interp || top_->NextLp()) return kxSurface();
+  return PlaneOr(outline, kind != kxSsLines, interp, interp || !planeOnly, [&](bool mayForce) {
+    if (top_->NextLp()) return kxSurface();
     const kxEpsGuard eps(kxEpsKind::EpsMdl, outline.Tol());
     const kxIpType type = kind == kxSsAll ? kxIpMesh : kxIpPatch;
-    return Interpolate(outer_->Bound(kxFalse, kxExtNone), type, kind == kxSsAll && surface_, force);
+    return Interpolate(outer_->Bound(kxFalse, kxExtNone), type, kind == kxSsAll && surface_,
+                       force && mayForce);
   });
 }
 
@@ -237,7 +242,7 @@ kxSurface kxSfLib0::IntplSf(const kxArray<kxBound>& bounds, kxIpType type, kxBoo
   if (!bounds.Size() || !bounds[0].Size()) return kxSurface();
   kxAssert(type == kxIpPlane || type == kxIpPatch || type == kxIpMesh);
 
-  return PlaneOr(BoundsOutline(bounds), type != kxIpPlane, interpolate || !forcePlane, [&] {
-    return interpolate && bounds.Size() == 1 ? Interpolate(bounds[0], type, true, kxFalse) : kxSurface();
-  });
+  return PlaneOr(
+      BoundsOutline(bounds), type != kxIpPlane, interpolate, interpolate || !forcePlane,
+      [&](bool) { return bounds.Size() == 1 ? Interpolate(bounds[0], type, true, kxFalse) : kxSurface(); });
 }

@@ -114,6 +114,7 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
   const kxVector points[] = {{}, x - z, 3 * x + z, 4 * x};
   const double knots[] = {0, 0, 0, 0, 1, 1, 1, 1};
   const kxBound bent = Skew(0), spline = Skew(0);
+  const kxBound speck = Polygon({{}, {0.05, 0, 4e-4}, {0.05, 0.05, 0}, {0.02, 0.08, 4e-4}, 0.05 * y});
   bent[0].Bez3(points, 0.0);
   spline[0].Nurbs(3, 4, knots, points, 0.0, 0.0);
   const struct {
@@ -127,6 +128,7 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
       {"skew", Skew(1), kxSsAll, kxSfIsGregory},
       {"skew, in metres", Polygon({{}, 0.04 * x, {0.04, 0.04, 9e-4}, 0.04 * y}), kxSsAll, kxSfIsGregory},
       {"skew, for level 0", Skew(1), kxSsBezier, kxSfNone},
+      {"a speck of five sides, almost flat", speck, kxSsAll, kxSfIsPlane},
       {"an edge off the plane", bent, kxSsAll, kxSfIsGregory},
       {"a B-spline among four", spline, kxSsAll, kxSfNone},
       {"three sides", BoundOf({bent[0], Line(4 * x, y), Line(y, {})}), kxSsAll, kxSfNone},
@@ -144,6 +146,8 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
     EXPECT_EQ(Type(Of({c.bound}, type)), flat);
     EXPECT_EQ(Type(Of({c.bound}, type, kxFalse, kxTrue)), kxSfIsPlane);
   }
+  const kxBound hole = Polygon({{0.02, 0.02, 0}, {0.02, 0.03, 4e-4}, {0.03, 0.03, 0}});
+  EXPECT_EQ(Type(Of({speck, hole}, kxIpMesh, kxTrue)), kxSfIsPlane);
   EXPECT_EQ(Type(Of({}, kxIpMesh)), kxSfNone);
   EXPECT_EQ(Raised([&] { Of({bent}, kxIpType(3)); }), "Assert");
   EXPECT_EQ(Type(ByHand::Dot(model, x)->TopFc()->IntplSf(kxTrue, kxFalse, kxFalse)), kxSfNone);
