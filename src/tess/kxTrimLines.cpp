@@ -39,7 +39,7 @@ class LineFinder {
         along_(across == &Uv::u ? &Uv::v : &Uv::u),
         lines_(grid.Lines(across).at),
         passed_(grid.Lines(along_).at),
-        tol_(slack * tol),
+        tol_(slack * std::max(tol, kxCurEps().Tol1())),  // the grid is no finer
         budget_(budget) {}
 
   // One line for all sides that run along the same line and have the face on the same hand.
