@@ -155,22 +155,31 @@ class Divider {
     hasForced_ |= !IsHarmless(face->outer->first);
   }
 
-  // Its triangle turns with the loop, or is one point in space, as where outlines touch along a pole's side.
-  bool IsHarmless(const Half* tip) const {
+  // However thin its triangle is: a fan from a far corner to a line of the grid close beside it is thin, too.
+  bool IsHarmless(const Half* tip) const { return Ear(tip).Area(shell_) > 0 || IsOnePoint(tip); }
+
+  // In space, as where outlines touch along a pole's side.
+  bool IsOnePoint(const Half* tip) const {
     const auto isAtTip = [at = tip->vertex->corner](const Vertex* other) {
       return at && other->corner && other->corner->pos.IsSame(at->pos, 2 * EdgeSlack());
     };
-    return Ear(tip).Height(shell_) > shell_.Eps() || (isAtTip(tip->prev->vertex) && isAtTip(tip->End()));
+    return isAtTip(tip->prev->vertex) && isAtTip(tip->End());
   }
 
-  // One without area; else the smallest that turns with the loop and holds no other vertex; else the
-  // smallest.
+  // One that is a point in space; else the smallest that turns with the loop and holds no other vertex; else
+  // one without area; else the smallest.
   Half* LeastHarmfulCorner(const Loop* loop) const {
+    const auto isFlat = [this](const Half* half) {
+      return std::abs(Ear(half).Height(shell_)) <= shell_.Eps();
+    };
     kxList<Half*> corners;
+    Half* flat = nullptr;
     for (Half* half : Round(loop->first)) {
       shell_.Spend(stepsPerEar);
-      if (std::abs(Ear(half).Height(shell_)) <= shell_.Eps()) return half;
       corners.push_back(half);
+      if (!isFlat(half)) continue;
+      if (IsOnePoint(half)) return half;
+      if (!flat) flat = half;
     }
     std::ranges::stable_sort(corners, {},
                              [this](const Half* half) { return std::abs(Ear(half).Area(shell_)); });
@@ -182,7 +191,7 @@ class Divider {
       };
       if (ear.Area(shell_) > 0 && std::ranges::none_of(corners, isHeld)) return half;
     }
-    return corners[0];
+    return flat ? flat : corners[0];
   }
 
   Shell& shell_;
