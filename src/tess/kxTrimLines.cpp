@@ -13,6 +13,7 @@ namespace {
 constexpr double onLine = 1e-3;    // a side that leaves a line of u or v by no more than this runs along it
 constexpr int fewLines = 1;        // a side that passes no more lines than this is about as long as the cells
 constexpr double slack = 1.3;      // in tolerances, how far a spoke may leave the surface; cells do so, too
+constexpr double coarse = 2;       // so many times that, and the cells are too long for further lines
 constexpr int maxHalvings = 12;    // of the distance between a side and the line beside it
 constexpr double most = 1 << 20;   // points of a grid, as when it is sampled
 constexpr int stepsPerPoint = 64;  // the work of a point on the surface
@@ -110,9 +111,28 @@ class LineFinder {
     double line = isAbove ? next[0] : next[-1];
     for (int i = 0; i <= maxHalvings; ++i, line = (line + place) / 2) {
       const auto follows = [&](const Spoke& spoke) { return Follows(spoke, line); };
-      if (std::ranges::all_of(spokes, follows)) return line;
+      if (std::ranges::all_of(spokes, follows)) return IsFine(line) ? std::optional(line) : std::nullopt;
     }
     return {};
+  }
+
+  // Whether the points of a line are close enough to follow the surface. Where the grid's count doesn't allow
+  // that, the triangles between the line and a boundary close beside it would stand upright.
+  bool IsFine(double line) const {
+    for (std::size_t i = 1; i < passed_.size(); ++i) {
+      budget_.Spend(4 * stepsPerPoint);
+      const Uv from = At(line, passed_[i - 1]), to = At(line, passed_[i]);
+      const kxVector middle = (PointAt(surface_, from) + PointAt(surface_, to)) / 2;
+      if (!(Height(middle, surface_, Between(from, to, 0.5)) <= coarse * tol_)) return false;
+    }
+    return true;
+  }
+
+  Uv At(double line, double along) const {
+    Uv uv;
+    uv.*across_ = line;
+    uv.*along_ = along;
+    return uv;
   }
 
   // The points up to the middle of a side are joined to one of its ends, and those from there on to the
@@ -132,10 +152,7 @@ class LineFinder {
   // Looks at two places, for an S lies on the surface in its middle.
   bool Follows(const Spoke& spoke, double line) const {
     budget_.Spend(5 * stepsPerPoint);
-    const Uv from = spoke.corner->uv;
-    Uv to;
-    to.*across_ = line;
-    to.*along_ = spoke.along;
+    const Uv from = spoke.corner->uv, to = At(line, spoke.along);
     const kxVector tip = PointAt(surface_, to);
     const auto isNear = [&](double t) {
       return Height((1 - t) * spoke.corner->pos + t * tip, surface_, Between(from, to, t)) <= tol_;
