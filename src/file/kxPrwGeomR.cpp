@@ -70,6 +70,13 @@ void Share(std::map<int, Handle>& shared, const kxPrwGeom& record, const Handle&
 
 // Circles.
 
+// How closely cubics follow an arc: within the model's tolerance. A model that came from millimetres has
+// brought that along into metres, where it would be far too coarse; there the host has lowered Tol1.
+double ArcTol() {
+  constexpr double coarsest = 25;  // in Tol1
+  return std::min(kxCurEps().EpsMdl(), coarsest * kxCurEps().Tol1());
+}
+
 // The centre, as far from the start as from the end.
 kxVector Centred(const kxVector& centre, const kxVector& start, const kxVector& end) {
   const kxEpsValues& eps = kxCurEps();
@@ -115,7 +122,7 @@ kxCurve MakeCirc(kxVector start, kxVector end, kxVector centre, const kxVector* 
   kxAssert((centre + radius * (std::cos(angle) * x + std::sin(angle) * y)).IsSame(end, eps));
 
   kxCurve arc;
-  arc.Circ(start, centre, z, Angles(angle), kxCurEps().EpsMdl(), 0);
+  arc.Circ(start, centre, z, Angles(angle), ArcTol(), 0);
   MoveEnd(arc, kxPrmEnd, end);
   return arc;
 }
@@ -148,8 +155,8 @@ void SnapToAxis(kxCurve& profile, const kxVector& origin, const kxVector& axis) 
 kxCurve ProfileOf(const kxSfRevol::Form& exact) {
   if (exact.IsRuled()) return kxCurve().Line(exact.start, exact.end, 0.0);
   const kxCvCircle::Form& arc = exact.arc;
-  return kxCurve().Circ(arc.centre + arc.radius * arc.x, arc.centre, arc.normal, Angles(arc.angle),
-                        kxCurEps().EpsMdl(), 0);
+  return kxCurve().Circ(arc.centre + arc.radius * arc.x, arc.centre, arc.normal, Angles(arc.angle), ArcTol(),
+                        0);
 }
 
 kxSurface Revolve(const kxSfRevol::Form& exact) {
@@ -158,7 +165,7 @@ kxSurface Revolve(const kxSfRevol::Form& exact) {
   kxCurve profile = ProfileOf(exact);
   SnapToAxis(profile, exact.origin, exact.z);
   kxSurface surface;
-  surface.Revol(profile, exact.origin, exact.z, Angles(exact.angle), kxCurEps().EpsMdl());
+  surface.Revol(profile, exact.origin, exact.z, Angles(exact.angle), ArcTol());
   if (exact.along == kxPrmU) surface.RotPrm(3);
   kxAssert(surface.SetCano(record.data(), exact.Size()));
   return surface;

@@ -14,9 +14,9 @@
 
 namespace {
 
-// Points and vectors of records are rounded to this step, and those within it share an entry.
-constexpr double step = 1e-6;
-constexpr double stepsInUnit = 1e6;
+// Points and vectors of records are rounded to steps, and those within a step share an entry. A step is 1e-6,
+// or Eps1 where the host has lowered that: in metres 1e-6 would bend small shapes.
+double StepsInUnit() { return std::clamp(1 / kxCurEps().Eps1(), 1e6, 1e9); }
 
 auto SortKey(const kxVector& v) { return std::tuple(v.X(), v.Y(), v.Z()); }
 
@@ -130,13 +130,14 @@ void kxPrwPointTable::LoopIdx(const kxLoop& loop, kxList<int>& indices) const {
 }
 
 void kxPrwPointTable::AddCrd(const kxVector& value, int* index, kxList<Pending>& list) {
-  const auto toStep = [](double x) { return std::floor(x * stepsInUnit + 0.5) * step; };
+  const auto toStep = [steps = StepsInUnit()](double x) { return std::floor(x * steps + 0.5) / steps; };
   list.push_back({kxRoundFlt(Rounded(value, toStep)), index});
 }
 
 void kxPrwPointTable::FlushCrd(kxList<Pending>& list) {
   std::ranges::sort(list, {}, [](const Pending& pending) { return SortKey(pending.value); });
   const std::size_t first = table_.size();
+  const double step = 1 / StepsInUnit();
   for (const Pending& pending : list) {
     if (table_.size() == first || !pending.value.IsSame(table_.back(), step)) table_.push_back(pending.value);
     *pending.index = static_cast<int>(table_.size() - 1);

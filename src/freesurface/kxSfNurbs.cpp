@@ -299,12 +299,12 @@ kxBool kxSfNurbs::IsTabul(kxCvData** profile, kxVector* direction, kxPrmType* al
   return kxTrue;
 }
 
-kxBool kxSfNurbs::IsSame(const kxSfData* other, double) const {
+kxBool kxSfNurbs::IsSame(const kxSfData* other, double tol) const {
   if (!other) kxErrNoMemory().Throw(__FILE__, __LINE__);
   if (other->SfType() != kxSfIsNurbs) return kxFalse;
   const kxSfNurbs& that = *static_cast<const kxSfNurbs*>(other);
   return knots_[0].IsSame(&that.knots_[0]) && knots_[1].IsSame(&that.knots_[1]) &&
-         HasSamePoints(that, tolerance_);
+         HasSamePoints(that, std::min(tol, tolerance_));
 }
 
 kxCvData* kxSfNurbs::IsoPrm(kxPrmType type, double value) const {

@@ -55,6 +55,8 @@ TEST_F(Spline, MapsItsKnotsOntoTheUnitSquare) {
   data.knots[0][5] -= 1e-4;
   const kxSurface surface = data.Surface(1e-3);
   EXPECT_TRUE(surface.IsSame(RoughSpline(1).Surface(), kxFalse, 0));
+  const kxSurface coarse = RoughSpline(1).Surface(0.01), moved = coarse.Copy().Move({0.005, 0, 0});
+  EXPECT_TRUE(coarse.IsSame(moved, kxFalse, 0.01) && !coarse.IsSame(moved, kxFalse, 0.001));
   EXPECT_EQ(surface.Knot(kxPrmU, 2).Mul_(), 2);
   EXPECT_EQ(surface.Knot(kxPrmU, 4).Mul_(), 0);
   EXPECT_TRUE(surface.Degree(kxPrmU) == 3 && surface.Degree(kxPrmV) == 2 && surface.CtlNum(kxPrmU) == 7);
