@@ -35,7 +35,14 @@ bool EndTempNames(const kxModel* model) {
   return any;
 }
 
-void CheckWorld() { kxAssert(kx_World->IsStillValid() == kxStatOk); }
+// The step is done, so this doesn't raise for lack of memory: the caller would do it again. What could not be
+// checked stays in doubt until the next check.
+void CheckWorld() {
+  try {
+    kxAssert(kx_World->IsStillValid() == kxStatOk);
+  } catch (const NIMOKBResourceError&) {
+  }
+}
 
 }  // namespace
 
@@ -106,7 +113,8 @@ void kxHstOp0::LcClose(kxModel* model, kxArray<char>* messages) {
 
 void kxHstOp0::LcCancel(kxModel* model) {
   kxHistory* const history = NeedHistory(model);
-  history->NeedCancellable();
+  if (!history->IsCanc()) kxErrInvHistory().Throw(__FILE__, __LINE__);
+  history->Need(kxHstOpen);
   {
     const kxEdit::Current current(model);
     const bool isDead = model->StripTemps();  // then their records go, too, or they would bring them back

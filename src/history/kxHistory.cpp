@@ -6,22 +6,6 @@
 #include "element/kxWorld.h"
 #include "euler/kxEuler.h"
 
-// While it lives, the history's model is the current one and nothing is logged. Unless the replay says Done,
-// it has failed.
-class kxHistory::Lock {
- public:
-  explicit Lock(kxHistory* history) : current_(history->model_), history_(history) {
-    history_->SetHstStat(kxHstLocked);
-  }
-  ~Lock() { history_->hasFailed_ = history_->HstStat() == kxHstLocked; }
-
-  void Done(kxHstStat next) { history_->SetHstStat(next); }
-
- private:
-  kxEdit::Current current_;
-  kxHistory* history_;
-};
-
 kxHistory::kxHistory(kxHstType type, kxModel* model) : kxElem(kxElHistory), model_(model) {
   kxAssert(type == kxHstLog && model && !model->history_);
   SetFlag(type);
@@ -43,12 +27,6 @@ void kxHistory::Need(kxHstStat needed) const {
   if (stat == kxHstLocked) kxErrHstLocked().Throw(__FILE__, __LINE__);
   if (stat == kxHstOpen) kxErrHstOpened().Throw(__FILE__, __LINE__);
   kxErrHstClosed().Throw(__FILE__, __LINE__);
-}
-
-void kxHistory::NeedCancellable() {
-  if (!IsCanc()) kxErrInvHistory().Throw(__FILE__, __LINE__);
-  if (std::exchange(hasFailed_, false)) SetHstStat(kxHstOpen);
-  Need(kxHstOpen);
 }
 
 void kxHistory::NeedIdle() const {
@@ -82,14 +60,39 @@ void kxHistory::Reopen() {
   SetHstStat(kxHstOpen);
 }
 
-void kxHistory::EndStep(kxBool dropDead) {
+void kxHistory::PrepareEnd(kxBool dropDead) {
   Need(kxHstOpen);
   kxAssert(current_ && current_ != root_ && !current_->next_);
   if (dropDead)
     current_->records_.RemoveIf(
         [](const kxOpData* record) { return !record->IsAlive() || record->HasTempName(); });
+}
+
+void kxHistory::EndStep() {
   lastMark_ = openMarks_ = 0;
   SetHstMode(0)->SetHstStat(kxHstClosed);
+}
+
+// When memory runs out, a record is not replayed at all, and the model stands between two of them. For an
+// open step that is a state like any other: those that are left can be taken back later. A closed one is
+// locked until Undo or Redo has led to one of its ends.
+template <class Work>
+void kxHistory::Replay(kxHstStat next, Work work) {
+  const kxEdit::Current current(model_);
+  hasFailed_ = false;
+  SetHstStat(kxHstLocked);
+  try {
+    work();
+  } catch (const NIMOKBResourceError&) {
+    hasFailed_ = next == kxHstClosed;
+    if (!hasFailed_) SetHstStat(next);
+    throw;
+  } catch (...) {
+    hasFailed_ = true;
+    replayed_ = nullptr;
+    throw;
+  }
+  SetHstStat(next);
 }
 
 // Each record is dropped once it is undone, and leaves its memory to the next one: what is taken back may
@@ -98,50 +101,56 @@ void kxHistory::EndStep(kxBool dropDead) {
 // Undo answers the number of a mark, 0 for any other record, -1 for a removed mark. Marks of an operation
 // that was reopened are not counted in openMarks_.
 void kxHistory::TakeBack(int mark) {
-  kxOpList& records = current_->records_;
-  Lock lock(this);
-  for (int number = 0; records.Size() > 0 && number != mark;) {
-    number = records[records.Size() - 1]->Undo();
-    kxAssert(number >= -1);
-    records.RemoveLast();
-    if (number > 0 && openMarks_ > 0) --openMarks_;
-  }
-  lock.Done(kxHstOpen);
+  Replay(kxHstOpen, [&] {
+    kxOpList& records = current_->records_;
+    for (int number = 0; records.Size() > 0 && number != mark;) {
+      number = records[records.Size() - 1]->Undo();
+      kxAssert(number >= -1);
+      records.RemoveLast();
+      if (number > 0 && openMarks_ > 0) --openMarks_;
+    }
+  });
 }
 
 void kxHistory::Close(kxBool dropDead, kxArray<char>*) {
   if (HstMode() == 2) return Cancel(dropDead);
-  EndStep(dropDead);
+  PrepareEnd(dropDead);
+  EndStep();
   DeleteFrom(std::exchange(current_->prev_->parked_, nullptr));
 }
 
 void kxHistory::Cancel(kxBool dropDead) {
-  EndStep(dropDead);
+  PrepareEnd(dropDead);
   TakeBack(noMark);
-  SetHstStat(kxHstClosed);
+  EndStep();
   delete current_;  // the node before takes its place
   current_->next_ = std::exchange(current_->parked_, nullptr);
 }
 
 void kxHistory::Undo() {
-  NeedIdle();
-  if (current_ == root_) kxErrHstRootNode().Throw(__FILE__, __LINE__);
-  Lock lock(this);
-  const kxOpList& records = current_->records_;
-  for (int i = records.Size(); i-- > 0;) records[i]->Undo();
-  current_ = current_->prev_;
-  lock.Done(kxHstClosed);
+  if (!IsHalfDone()) {
+    NeedIdle();
+    if (current_ == root_) kxErrHstRootNode().Throw(__FILE__, __LINE__);
+    replayed_ = current_;
+    applied_ = replayed_->records_.Size();
+  }
+  Replay(kxHstClosed, [this] {
+    for (; applied_ > 0; --applied_) replayed_->records_[applied_ - 1]->Undo();
+  });
+  current_ = replayed_->prev_;
 }
 
 void kxHistory::Redo() {
-  NeedIdle();
-  kxNode* const next = current_->next_;
-  if (!next) kxErrHstLeafNode().Throw(__FILE__, __LINE__);
-  Lock lock(this);
-  const kxOpList& records = next->records_;
-  for (int i = 0; i < records.Size(); ++i) records[i]->Redo();
-  current_ = next;
-  lock.Done(kxHstClosed);
+  if (!IsHalfDone()) {
+    NeedIdle();
+    if (!current_->next_) kxErrHstLeafNode().Throw(__FILE__, __LINE__);
+    replayed_ = current_->next_;
+    applied_ = 0;
+  }
+  Replay(kxHstClosed, [this] {
+    for (; applied_ < replayed_->records_.Size(); ++applied_) replayed_->records_[applied_]->Redo();
+  });
+  current_ = replayed_;
 }
 
 void kxHistory::Prune(kxBool fromRoot, int keep) {
@@ -194,12 +203,12 @@ void kxHistory::Unmark(int mark) {
   kxAssert(current_ != root_);
   kxOpList& records = current_->records_;
   const kxPtr<kxOpData> removed = new kxOpLNop(-1);
-  Lock lock(this);
-  for (int i = records.Size(); i-- > 0;) {
-    if (records[i]->OpType(kxFalse) != kxOpNop || records[i]->Undo() != mark) continue;
-    records.Replace(i, removed);
-    if (openMarks_ > 0) --openMarks_;
-    break;
-  }
-  lock.Done(kxHstOpen);
+  Replay(kxHstOpen, [&] {
+    for (int i = records.Size(); i-- > 0;) {
+      if (records[i]->OpType(kxFalse) != kxOpNop || records[i]->Undo() != mark) continue;
+      records.Replace(i, removed);
+      if (openMarks_ > 0) --openMarks_;
+      break;
+    }
+  });
 }

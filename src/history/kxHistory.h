@@ -94,9 +94,12 @@ class kxNode final : public kxElem {
 //   closed --Undo, Redo----> locked ---------------> closed       while it is locked, nothing is logged
 //   open ----Retry, Unmark-> locked ---------------> open
 //
-// When a record fails to replay, the history stays locked for good: the model's state is unknown, and its
-// operations raise kxErrHstLocked. But what is left of a cancellable operation can still be cancelled, say
-// when there is memory again.
+// A replay that runs out of memory can go on from there, when it is called again. Cancel and Retry leave the
+// operation open, with the records that are still to be undone. Undo and Redo leave the history locked within
+// the step; each of them can then go on, also with what the other one began.
+//
+// When a record fails to replay for another reason, the history stays locked for good: the model's state is
+// unknown, and its operations raise kxErrHstLocked.
 class kxHistory final : public kxElem {
   friend class kxBasic0;
   friend class kxHstOp0;
@@ -178,13 +181,16 @@ class kxHistory final : public kxElem {
     return this;
   }
 
-  class Lock;
-
   void Need(kxHstStat needed) const;  // raises the error of any other state
-  void NeedCancellable();             // open as such; opens it again when a replay has failed in it
   void NeedIdle() const;              // closed, with nothing left from an operation
-  void EndStep(kxBool dropDead);
+  void PrepareEnd(kxBool dropDead);   // of the open operation
+  void EndStep();
   static void DeleteFrom(kxNode* node);  // with all nodes behind it
+
+  // Does the work of a replay, in the history's model and without logging, and enters the next state.
+  template <class Work>
+  void Replay(kxHstStat next, Work work);
+  bool IsHalfDone() const { return hasFailed_ && replayed_; }  // for Undo and Redo to go on with
 
   // Undoes and forgets what the open operation has logged since a mark, or all when it has no such mark.
   void TakeBack(int mark);
@@ -201,5 +207,7 @@ class kxHistory final : public kxElem {
   std::int32_t lastNode_ = 0;  // the last node ID given
   std::int32_t lastMark_ = 0;
   std::int32_t openMarks_ = 0;
-  bool hasFailed_ = false;  // a replay failed; the history only waits for its deletion
+  bool hasFailed_ = false;      // a replay has left the history locked
+  kxNode* replayed_ = nullptr;  // the step that Undo or Redo works on; null when it can't go on
+  std::int32_t applied_ = 0;    // how many of its records the model has
 };

@@ -13,6 +13,10 @@ class kxModel;
 //
 //   LcOpen, then basic operations and marks, then LcClose (or LcCancel);  LcUndo, LcRedo, LcReopen, LcPrune
 //   between
+//
+// When LcCancel, LcRetry, LcUndo or LcRedo runs out of memory, it can be called again, and goes on from
+// there. Until LcUndo or LcRedo has done so, the model can't be changed; either of them also leads back from
+// where the other one stopped.
 class kxHstOp {
  public:
   virtual ~kxHstOp() noexcept(false) = default;
@@ -25,8 +29,7 @@ class kxHstOp {
   // shell. The operation has been closed all the same, and LcUndo takes it back. But when its history was
   // made for it alone, and the shell is in its own model, it is still open, and LcCancel takes it back.
   virtual void LcClose(kxModel* model, kxArray<char>* messages) = 0;
-  // Takes the open operation back. It must have been opened as cancellable; else kxErrInvHistory. Should it
-  // run out of memory, it can be called again, and goes on from there.
+  // Takes the open operation back. It must have been opened as cancellable; else kxErrInvHistory.
   virtual void LcCancel(kxModel* model) = 0;
   virtual void LcPrune(kxModel* model, kxBool fromRoot, int keep) = 0;
   // Elements that died come back with their IDs, but without their tags, their unlogged plain attributes, and

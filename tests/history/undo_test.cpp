@@ -2,12 +2,15 @@
 // the other.
 #include <gtest/gtest.h>
 
+#include <set>
 #include <string>
 #include <vector>
 
+#include "basic/scene.h"
 #include "history/kxHistory.h"
 #include "history/kxHstOp.h"
 #include "support/dump.h"
+#include "support/failing_heap.h"
 #include "support/raised.h"
 #include "support/random_edit.h"
 #include "support/world.h"
@@ -112,6 +115,50 @@ TEST_F(UndoTest, GivesBackEveryState) {
     }
   }
   for (const auto& [name, count] : edit.done) RecordProperty(name, count);
+}
+
+// The same call goes on from there, or the other one leads back; and the model is as if nothing had happened.
+TEST_F(UndoTest, GoesOnWhereMemoryRanOut) {
+  kxHstOp* const op = kx_World->HstOp();
+  kxModel* const model = NewModel(kxMdlHistory);
+  const auto move = [&](bool forward) { forward ? op->LcRedo(model) : op->LcUndo(model); };
+  FailingHeap& heap = FailingHeap::Shared();
+  RandomEdit edit(1);
+  std::set<kxOpType> kinds;  // of the records so far
+  std::string before = Dump(model);
+  for (int step = 0; step < 40 && !HasFailure(); ++step) {
+    op->LcOpen(model, kxFalse, 0);
+    op->LcMark();
+    for (int i = 0; i < 20; ++i) edit();
+    Finish([&] { op->LcClose(model, nullptr); });
+    const std::string after = Dump(model);
+    const std::size_t known = kinds.size();
+    const kxOpList& records = kxTestAccess::Basic::Records(model->LcHst());
+    for (int i = 0; i < records.Size(); ++i) kinds.insert(records[i]->OpType(kxFalse));
+
+    bool isRefused = kinds.size() > known;
+    for (int n = 1; isRefused; ++n) {  // the n-th allocation
+      SCOPED_TRACE("step " + std::to_string(step) + ", allocation " + std::to_string(n));
+      isRefused = false;
+      for (const bool forward : {false, true}) {
+        const auto stops = [&] {
+          heap.FailAt(n);
+          const std::string raised = Raised([&] { move(forward); });
+          isRefused |= !heap.FailAt(0);
+          return raised == "NoMemory";
+        };
+        if (stops()) {
+          EXPECT_EQ(Raised([&] { op->LcOpen(model, kxFalse, 0); }), "HstLocked");
+          Finish([&] { move(!forward); });
+          ASSERT_EQ(Dump(model), forward ? before : after);
+          if (stops()) Finish([&] { move(forward); });
+        }
+        ASSERT_EQ(Dump(model), forward ? after : before);
+      }
+    }
+    before = after;
+  }
+  EXPECT_GT(kinds.size(), 70u);
 }
 
 }  // namespace

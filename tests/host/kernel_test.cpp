@@ -59,7 +59,7 @@ struct Solid {
 class Drive {
  public:
   // With failures, an allocation fails now and then. What was refused for lack of memory has changed nothing,
-  // or is taken back by cancelling the operation; only a history that failed to replay is lost.
+  // or is taken back by cancelling the operation; a replay goes on when it is called again.
   Drive(unsigned seed, bool withFailures) : edit_(seed), withFailures_(withFailures) {}
 
   void Step() {
@@ -166,12 +166,12 @@ class Drive {
     std::erase_if(solids_, [&](const auto& other) { return other.get() == &solid; });
   }
 
-  // Whether the history of a solid survived; without it, the model is deleted.
-  bool Survives(Solid& solid) {
-    if (solid.Stat() != kxHstLocked) return true;
-    EXPECT_TRUE(withFailures_);
-    Delete(solid);
-    return false;
+  // The same for a replay: one that ran out of memory goes on from there.
+  template <class Call>
+  void Replay(Call call) {
+    if (Try(call)) return;
+    const CalmHeap calm;
+    Try(call);
   }
 
   // Edits the solid, which then is the current model.
@@ -258,21 +258,20 @@ class Drive {
       if (choice == 3) {
         if (Try([&] { op_->LcUnmark(marks[i].number); }))
           marks.erase(marks.begin() + static_cast<std::ptrdiff_t>(i));
-      } else if (Try([&] { op_->LcRetry(marks[i].number); })) {
+      } else {
+        Replay([&] { op_->LcRetry(marks[i].number); });
         solid.now = Dump(solid.model);
         EXPECT_EQ(WithoutCounters(solid.now), WithoutCounters(marks[i].dump));
         marks.resize(i);
       }
     }
     kx_World->MdlOp()->ChgMdl(former);
-    Survives(solid);
   }
 
   void Close(Solid& solid) {
     const bool isLogged = !solid.History()->IsTemp();
     Try([&] { op_->LcClose(solid.model, nullptr); });
     if (solid.Stat() == kxHstOpen) return Cancel(solid);
-    if (!Survives(solid)) return;
     solid.marks.clear();
     solid.now = Dump(solid.model);
     if (solid.mode == 2) {
@@ -286,11 +285,7 @@ class Drive {
   }
 
   void Cancel(Solid& solid) {
-    if (!Try([&] { op_->LcCancel(solid.model); }) && solid.Stat() == kxHstOpen) {
-      const CalmHeap calm;
-      op_->LcCancel(solid.model);
-    }
-    if (!Survives(solid)) return;
+    Replay([&] { op_->LcCancel(solid.model); });
     solid.marks.clear();
     solid.now = Dump(solid.model);
     EXPECT_EQ(solid.now, solid.states[solid.at]);
@@ -302,10 +297,8 @@ class Drive {
     for (int i = Below(4); i > 0; --i) {
       const std::size_t next = solid.at + static_cast<std::size_t>(direction);
       if (next >= solid.states.size()) return;
-      const kxNode* const node = solid.History()->CtNode();
-      Try([&] { direction < 0 ? op_->LcUndo(solid.model) : op_->LcRedo(solid.model); });
-      if (!Survives(solid)) return;
-      if (solid.History()->CtNode() != node) solid.at = next;
+      Replay([&] { direction < 0 ? op_->LcUndo(solid.model) : op_->LcRedo(solid.model); });
+      solid.at = next;
       solid.now = Dump(solid.model);
       ASSERT_EQ(solid.now, solid.states[solid.at]);
     }
