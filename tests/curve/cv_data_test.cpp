@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <random>
 
 #include "curve/kxCvLib.h"
@@ -157,6 +158,41 @@ TEST(CurveProjection, FindsTheNearestPoint) {
         EXPECT_FALSE(curve.ProjPnt(p, nullptr, nullptr, nullptr, kxTrue, dist - 1e-4, kxFalse, 0));
       }
     }
+  }
+}
+
+// Where a curve stands still, at an end or at a cusp, no direction shows that the distance falls beside it.
+// At a corner, the direction of one side tells nothing about the other.
+TEST(CurveProjection, FindsFeetBesideCuspsAndCorners) {
+  const kxVector a(0, 0, 0), b(36, 0, 0), left(0, 30, 0), right(36, 30, 0);
+  const struct {
+    const char* name;
+    kxPtr<kxCvData> curve;
+    double at;
+  } cases[] = {{"slow start", Bezier({{a, a, right, b}}).Copy(), 0},
+               {"slow end", Bezier({{a, a, b, b}}).Copy(), 1},
+               {"cusp", Bezier({{a, right, left, b}}).Copy(), 0.5},
+               {"corner", Spline(1, {0.5}, {a, left, right}).Copy(), 0.5}};
+  for (const auto& [name, curve, at] : cases) {
+    for (const double beside : {-0.1, -0.01, -0.001, 0.001, 0.01, 0.1}) {
+      if (at + beside < 0 || at + beside > 1) continue;
+      SCOPED_TRACE(std::string(name) + ' ' + std::to_string(beside));
+      kxVector pos, tangent;
+      curve->PosDrv(at + beside, &pos, &tangent, nullptr);
+      double dist = 9;
+      EXPECT_TRUE(curve->ProjPnt(pos + kxVector(0, 0, 1e-4), nullptr, nullptr, &dist, kxTrue, 0, kxFalse, 0));
+      EXPECT_NEAR(dist, 1e-4, 1e-8);
+    }
+  }
+}
+
+TEST(CurveProjection, FindsNoFootOfAPointAtInfinity) {
+  const kxVector far(std::numeric_limits<double>::infinity(), 0, 0);
+  const kxPtr<kxCvData> curves[] = {Helix(5, 2, 3, 1).Copy(),
+                                    Bezier({{{0, 0, 0}, {50, 30, 0}, {-14, 30, 0}, {36, 0, 0}}}).Copy()};
+  for (const kxCvData* curve : curves) {
+    for (const kxBool bounded : {kxFalse, kxTrue})
+      EXPECT_FALSE(curve->ProjPnt(far, nullptr, nullptr, nullptr, bounded, 0, kxFalse, 0));
   }
 }
 
