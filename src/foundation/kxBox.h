@@ -32,6 +32,10 @@ class kxBox {
   kxVector CenPnt() const noexcept { return (minPnt + maxPnt) * 0.5; }
 
   kxBool IntPnt(const kxVector& p) const { return active && Meets(p, p, boxTol); }
+  kxVector Nearest(const kxVector& p) const noexcept {  // the point of the box next to p
+    return {std::clamp(p.X(), minPnt.X(), maxPnt.X()), std::clamp(p.Y(), minPnt.Y(), maxPnt.Y()),
+            std::clamp(p.Z(), minPnt.Z(), maxPnt.Z())};
+  }
   kxBool IntBox(const kxBox& b) const;  // within the larger tolerance of the two
   // The line through p1 and p2, or the segment between them; not in curve parameters.
   kxBool IntLine(const kxVector& p1, const kxVector& p2, kxBool isSeg) const;

@@ -1,16 +1,12 @@
 // The boxes over the spans of a curve.
 #include "freecurve/kxHullTree.h"
 
-#include <algorithm>
 #include <bit>
 
 namespace {
 
 bool IsFar(const kxBox& box, const kxVector& p, double reach) {
-  const kxVector &low = box.MinPnt(), &high = box.MaxPnt();
-  const kxVector nearest(std::clamp(p.X(), low.X(), high.X()), std::clamp(p.Y(), low.Y(), high.Y()),
-                         std::clamp(p.Z(), low.Z(), high.Z()));
-  return (nearest - p).Length2() > reach * reach;
+  return (box.Nearest(p) - p).Length2() > reach * reach;
 }
 
 }  // namespace

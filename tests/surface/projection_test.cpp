@@ -167,6 +167,25 @@ TEST(Projection, RefusesFeetTooFarAway) {
   }
 }
 
+TEST(Projection, FindsNoFootOfAPointAtInfinity) {
+  constexpr double far = std::numeric_limits<double>::infinity();
+  const std::vector<double> whole{0, 1}, halves{0, 0.5, 1};
+  for (const Surface& surface : {Surface(Octant), Surface(WholeTube, halves, whole), Surface(Wave)}) {
+    for (const kxBool inside : {kxFalse, kxTrue}) EXPECT_FALSE(Project(surface, {far, 0, 0}, inside).found);
+  }
+}
+
+// On walls that lie nearer to each other than a hundredth of the whole surface.
+TEST(Projection, TellsNearWallsApart) {
+  std::vector<double> tenths{0}, knots{0};
+  for (int i = 1; i < 20; ++i) knots.push_back((i + 0.5) / 20);
+  for (int i = 1; i < 10; ++i) tenths.push_back(i / 10.0);
+  for (std::vector<double>* breaks : {&tenths, &knots}) breaks->push_back(1);
+  const Surface waves([](Jet u, Jet v) { return Point{u, 20 * v, 0.5 * Sin(10 * pi * u)}; }, knots, tenths);
+  for (int k = 1; k < 400; k += 4)
+    EXPECT_NEAR(Project(waves, waves.At(k / 400.0 + 1e-3, 0.33)).dist, 0, 1e-6);
+}
+
 TEST(Projection, StopsAtPoles) {
   const Surface octant(Octant);
   const kxVector pole(0, 0, 1);
