@@ -159,8 +159,8 @@ std::optional<Foot> FootSearch::Nearest() {
   };
   const auto [first, second] = surface_.NearestPiece(point_);
   const Pair middle = {breaks_[0][first] + Span(0, first) / 2, breaks_[1][second] + Span(1, second) / 2};
-  // What is farther away than some place of the surface can't be the nearest.
-  reach_ = std::min(reach_, FootAt(middle).dist + kxCurEps().Eps1());
+  // A foot that may lie beside the surface is of use only when no place of the surface is nearer.
+  if (!inside_) reach_ = std::min(reach_, FootAt(middle).dist + kxCurEps().Eps1());
   const bool isFirstFar = isFar(first, second);
   if (!inside_ || !isFirstFar) Descend(middle);
   if (!isSettled_ && !isFirstFar) SearchPiece(first, second);
