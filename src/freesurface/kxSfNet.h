@@ -40,6 +40,7 @@ class kxSfNet : public kxSfData {
   kxArray<kxVector> CtlPnt() const override;  // u running fastest
   using kxSfData::Knot;
   kxArray<kxKnot> Knot(kxPrmType direction) const override;
+  bool IsFarPiece(int i, int j, const kxVector& point, double reach) const override;
   std::pair<int, int> NearestPiece(const kxVector& point) const override;
 
   kxSfData& Move(const kxVector& d) override;
@@ -100,4 +101,5 @@ class kxSfNet : public kxSfData {
   kxSfData& Transform(Map map, MapRevol mapRevol);
 
   mutable kxList<kxVector> middles_;  // of the pieces, u running fastest; empty until they are asked for
+  mutable double widest_ = 0;         // no part of a piece lies farther from its middle
 };

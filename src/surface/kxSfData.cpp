@@ -157,6 +157,9 @@ void kxSfData::PiecePosDrv(int, int, double s, double t, kxVector* pos, kxVector
   PosDrv(s, t, pos, ds, dt);
 }
 kxBox kxSfData::PieceBox(int, int) const { return BndBox(0); }
+bool kxSfData::IsFarPiece(int i, int j, const kxVector& point, double reach) const {
+  return !((PieceBox(i, j).Nearest(point) - point).Length() <= reach);
+}
 std::pair<int, int> kxSfData::NearestPiece(const kxVector&) const { return {0, 0}; }
 
 // Exact surfaces of revolution.

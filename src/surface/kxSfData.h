@@ -117,6 +117,7 @@ class kxSfData : public kxGmData {
   // own parameters, and a box around it. A surface without pieces is its own piece (0, 0).
   virtual void PiecePosDrv(int i, int j, double s, double t, kxVector* pos, kxVector* ds, kxVector* dt) const;
   virtual kxBox PieceBox(int i, int j) const;
+  virtual bool IsFarPiece(int i, int j, const kxVector& point, double reach) const;  // its box is
   virtual std::pair<int, int> NearestPiece(const kxVector& point) const;  // the first whose middle is nearest
 
   // Changes in place; only for data that no other handle uses.
