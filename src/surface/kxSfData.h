@@ -65,8 +65,9 @@ class kxSfData : public kxGmData {
   virtual kxBool CrvVec(double u, double v, kxVector* normal, kxVector* d1, kxVector* d2, double* k1,
                         double* k2) const;
   // The foot of a point on the surface. With inside, it must lie in the unit square and is the nearest of
-  // all; with useStart, it is the one next to (uStart, vStart). A maxDist above 0 refuses feet farther away.
-  // Nothing is written when it fails.
+  // all; but that of an exact surface of revolution may lie outside in one parameter. With useStart, it is
+  // the one next to (uStart, vStart). A maxDist above 0 refuses feet farther away. A point of the border is a
+  // foot only if the given point lies square to it. Nothing is written when it fails.
   virtual kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
                          kxBool inside, double maxDist, kxBool useStart, double uStart,
                          double vStart) const = 0;
