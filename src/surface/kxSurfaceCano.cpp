@@ -34,8 +34,9 @@ bool FitSegment(kxSfRevol::Form& exact, const kxVector& start, const kxVector& e
 }
 
 bool FitArc(kxSfRevol::Form& exact, const kxCurve& profile, double tol, double near) {
+  constexpr double leastAngle = 1e-4;  // of an arc that tells its circle
   const auto found = kxCvCircle::Form::Of(profile, tol);
-  if (!found || found->radius < near || found->angle < 1e-4) return false;
+  if (!found || found->radius < near || found->angle < leastAngle) return false;
   kxCvCircle::Form& arc = exact.arc = *found;
   const kxVector foot = exact.OnAxis(arc.centre);
   if (arc.centre.IsSame(foot, near)) {
