@@ -6,10 +6,10 @@
 #include <fstream>
 #include <iterator>
 #include <memory>
-#include <sstream>
-#include <string_view>
+#include <string>
 #include <vector>
 
+#include "foundation/kxLog.h"
 #include "host/NIMKnlTessellator.h"
 #include "host/NIMOKBModel.h"
 #include "platform/catalogue.h"
@@ -23,9 +23,9 @@ class ObjStore : public NIMKnlTessStore {
  public:
   explicit ObjStore(std::ostream& out) : out_(out) { out.precision(9); }
 
-  void StoreFace(int, unsigned char, float* points, int floats, float* normals, int, int* offsets, int count,
-                 int*, int, int*, int*, int, int*, kxVector*, int*) override {
-    out_ << "g face" << ++faces << '\n';
+  void StoreFace(int id, unsigned char, float* points, int floats, float* normals, int, int* offsets,
+                 int count, int*, int, int*, int*, int, int*, kxVector*, int*) override {
+    out_ << "g face" << id << '\n';
     for (int i = 0; i < floats; i += 3) {
       out_ << "v " << points[i] << ' ' << points[i + 1] << ' ' << points[i + 2] << '\n';
       out_ << "vn " << normals[i] << ' ' << normals[i + 1] << ' ' << normals[i + 2] << '\n';
@@ -43,6 +43,7 @@ class ObjStore : public NIMKnlTessStore {
       area += ((p[1] - p[0]) % (p[2] - p[0])).Length() / 2;
       volume += p[0] * (p[1] % p[2]) / 6;
     }
+    ++faces;
     triangles += count;
     nextPoint_ += floats / 3;
   }
@@ -53,26 +54,6 @@ class ObjStore : public NIMKnlTessStore {
  private:
   std::ostream& out_;
   long nextPoint_ = 1;
-};
-
-// The kernel tells only in its trace lines which faces it has left out, and which meshes may be wrong.
-class Trace {
- public:
-  Trace() { NIMPGXOutput::Redirect(&text_); }
-  ~Trace() { NIMPGXOutput::Redirect(nullptr); }
-
-  long Missing() const { return Count("PAS DE VISU POUR LA FACE"); }
-  long NotExact() const { return Count("is not exact"); }
-
- private:
-  long Count(std::string_view words) const {
-    const std::string_view text = text_.view();
-    long count = 0;
-    for (std::size_t at = 0; (at = text.find(words, at)) != text.npos; ++at) ++count;
-    return count;
-  }
-
-  std::ostringstream text_;
 };
 
 // A return code is 10000 + the number of an error in the catalogue.
@@ -97,7 +78,7 @@ int main(int argc, char** argv) try {
   const double tolerance = argc > 3 ? std::strtod(argv[3], &rest) : 0.02;
   if ((rest && *rest) || !std::isfinite(tolerance) || tolerance <= 0)
     return Fail(argv[3], "the tolerance must be a positive number");
-  const Trace trace;
+  NIMPGXOutput::Redirect(nullptr);  // the kernel's trace lines
 
   // Read would do, but takes only names with ".r4zum".
   std::ifstream file(argv[1], std::ios::binary);
@@ -112,16 +93,20 @@ int main(int argc, char** argv) try {
   settings->SetTolerance(tolerance);
   std::ofstream obj(argv[2]);
   ObjStore mesh(obj);
+  kxLogSetPath((argv[2] + std::string(".log")).c_str());
   NIMKnlTessStore* store = &mesh;
   NIMKnlTessellator tessellator(model.get());
   tessellator.SetSettings(settings.get());
+  tessellator.SetFollowElemByElid();  // the store gets the numbers that the log names faces by
   tessellator.Run(store);
   if (!obj.flush()) return Fail(argv[2], "can't be written");
 
   std::printf("%s: %ld faces, %ld triangles, area %.6g, volume %.6g\n", argv[1], mesh.faces, mesh.triangles,
               mesh.area, mesh.volume);
-  std::printf("%ld faces missing, %ld not exact\nmesh written to %s\n", trace.Missing(), trace.NotExact(),
-              argv[2]);
+  std::printf("mesh written to %s, log to %s\n", argv[2], kxLogPathName);
+  // It has the faces without mesh, and those whose mesh may be wrong. It can be read while it is open.
+  std::ifstream log(kxLogPathName);
+  for (std::string line; std::getline(log, line);) std::puts(line.c_str());
 } catch (const NIMError& error) {
   return Fail(argv[1], error.GetNLSMessage().CastToCharPtr());
 }
