@@ -42,6 +42,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCurve& Line(const kxVector& p, const kxVector& q, kxSfData* surface);
   kxCurve& Line(const kxVector& p, const kxVector& q, double tol);
   kxCurve& Bez3(const kxVector* points, double tol);
+  // kxCvCompo.h explains the arrays. Derivatives beside knots are by the whole parameter, 0 to 1.
   kxCurve& Compo(int n, const double* knots, const kxVector* points, double spanTol, double tol);
   kxCurve& Compo(int n, const kxArray<kxVector>& points, const kxArray<kxVector>& vectors,
                  const kxArray<kxVector>& middles, double spanTol, double tol);
@@ -49,7 +50,8 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
                  const kxArray<kxVector>& middles, double spanTol, double tol);
   kxCurve& Compo(const kxDoubleAry& knots, const kxArray<kxVector>& points, const kxArray<kxVector>& tangents,
                  double spanTol, double tol);
-  // About a unit axis. Without approxTol each angle becomes one cubic, and may be half a turn at most.
+  // About a unit axis. Without approxTol each angle becomes one cubic, and may be half a turn at most; then
+  // it is 1.8 % of the radius off. So an arc that SetCano is to make exact wants an approxTol.
   kxCurve& Circ(const kxVector& start, const kxVector& axisPoint, const kxVector& axis,
                 const kxDoubleAry& angles, double approxTol, double tol);
   // Any knots are taken as clamped: a periodic ring comes out open.

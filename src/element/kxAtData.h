@@ -99,7 +99,8 @@ class kxAtData : public kxMemory {
   // The attribute that takes this one's place after a transform of the element; null: this one stays.
   virtual kxAtData* UpdTrsShl(const kxMatrix&, kxElem*) const { return nullptr; }
 
-  // Called when a logged attribute is set on, deleted from or changed on an element.
+  // Called when a logged attribute is set on, deleted from or changed on an element; also by undo, redo and
+  // the reads (RdMdl, RdShl, and Read of a model object), but not by CpyMdl, CpyShl and DelMdl.
   virtual void OnSetAttr(kxElem*) const {}
   virtual void OnDelAttr(kxElem*) const {}
   virtual void OnChgAttr(kxElem*, int /*start*/, int /*sizeDelta*/) const {}

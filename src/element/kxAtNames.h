@@ -1,5 +1,6 @@
 // The attribute names that the kernel exports: KX_ATNM_E_BNDBOX is "E!BndBox". What the characters of a name
-// mean is said in kxAtData.h.
+// mean is said in kxAtData.h. Those for display, such as "_!VisOff", are for hosts to agree on: the kernel
+// draws the element all the same.
 #pragma once
 
 // clang-format off

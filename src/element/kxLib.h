@@ -6,23 +6,23 @@
 
 class kxWorld;
 
-// The library interfaces of the world: class, accessor. Geometry first, then topology; each group is filled
-// by one factory, at level 0 and at level 1.
-#define KX_GEOM_LIBS(X) \
-  X(kxPtLib, PtLib)     \
-  X(kxCvLib, CvLib)     \
-  X(kxSfLib, SfLib)     \
-  X(kxCross, Cross)     \
-  X(kxBasic, Basic)
-#define KX_TOPO_LIBS(X) \
-  X(kxEuler, Euler)     \
-  X(kxCsOp, CsOp)       \
-  X(kxSsOp, SsOp)       \
-  X(kxGrpOp, GrpOp)     \
-  X(kxMdlOp, MdlOp)     \
-  X(kxHstOp, HstOp)     \
-  X(kxAdvOp, AdvOp)     \
-  X(kxRndOp, RndOp)
+// The library interfaces of the world: class, accessor, and the header that a caller includes. Geometry
+// first, then topology; each group is filled by one factory, at level 0 and at level 1.
+#define KX_GEOM_LIBS(X)                     \
+  X(kxPtLib, PtLib) /* curve/kxPtLib.h */   \
+  X(kxCvLib, CvLib) /* curve/kxCvLib.h */   \
+  X(kxSfLib, SfLib) /* surface/kxSfLib.h */ \
+  X(kxCross, Cross) /* curve/kxCross.h */   \
+  X(kxBasic, Basic) /* basic/kxBasic.h */
+#define KX_TOPO_LIBS(X)                     \
+  X(kxEuler, Euler) /* euler/kxEuler.h */   \
+  X(kxCsOp, CsOp)   /* sets/kxCsOp.h */     \
+  X(kxSsOp, SsOp)   /* sets/kxCsOp.h */     \
+  X(kxGrpOp, GrpOp) /* euler/kxGrpOp.h */   \
+  X(kxMdlOp, MdlOp) /* euler/kxGrpOp.h */   \
+  X(kxHstOp, HstOp) /* history/kxHstOp.h */ \
+  X(kxAdvOp, AdvOp) /* euler/kxGrpOp.h */   \
+  X(kxRndOp, RndOp) /* euler/kxGrpOp.h */
 
 #define X(Class, Name) class Class;
 KX_GEOM_LIBS(X)

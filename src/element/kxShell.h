@@ -157,7 +157,7 @@ class kxFace final : public kxTpElem {
   kxLoop* TopLp() const { return top_; }
   kxLoop* EndLp() const { return kxRing::Last(top_); }
   kxLoop* OutLp() const { return outer_; }
-  kxSurface* FcSf() const { return surface_; }
+  kxSurface* FcSf() const { return surface_; }  // null for the face that closes a rim of an open shell
 
   kxBool IsDegen() const;                                     // the only boundary encloses nothing
   kxArray<kxBound> Bound(kxBool cross, kxExtType ext) const;  // the outer loop first; no lone inner vertices
@@ -231,7 +231,7 @@ class kxShell final : public kxTpElem {
   kxShlType ShlType() const;
   kxSfSet* ShlSs() const;
   kxCvSeq* ShlCs() const;
-  kxShlStat ShlStat() const;
+  kxShlStat ShlStat() const;  // once sewn: kxShlAllSf when it is closed, kxShlSomeSf when it is open
 
   kxBool IsNoTopo() const { return TstWork(kxWork::noTopo) != 0; }
   kxBool IsBCurve() const;

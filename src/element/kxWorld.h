@@ -37,7 +37,7 @@ class kxWorld final : public kxTpEnv {
   }
 
   // For each library interface the current object, and those of the levels. An empty slot raises
-  // kxErrNoModule.
+  // kxErrNoModule. kxLib.h names the header of each.
 #define X(Class, Name)                                         \
   Class* Name() const { return Filled(lib##Name##_.current); } \
   Class* Name(int level) const { return Filled(lib##Name##_.level[level != 0]); }

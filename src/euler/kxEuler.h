@@ -68,7 +68,8 @@ class kxEuler {
   // Kills the degenerate edge of a and b and joins the vertex of a to that of b. Both have other edges.
   virtual void Jvke(kxHalf* a, kxHalf* b);
   // An edge from the vertex of a to that of b, in one loop. The halves from a to before b go to a new face,
-  // which shares the surface of the old one. Kef(b->PrevHf(), a->PrevHf()) takes it back.
+  // which shares the surface of the old one. Kef(b->PrevHf(), a->PrevHf()) takes it back. With one half for
+  // both the edge is closed, and the new face lies on the right of its curve.
   //
   //   o<---b---o<-------o
   //   |  old   ^  new   |
@@ -101,7 +102,7 @@ class kxEuler {
   // back. Given that very handle, they only mark the element as changed; level 0 offers no more of Xsf. Xpt
   // takes the ends of the curves along, and only a finite point with the model's tolerance. So it bends a
   // straight edge that is stored as a curve, as sewing needs them; Xcv with an empty curve makes such an edge
-  // automatic first.
+  // automatic first. A face's stored surface stays where it was, until Xsf gives it another.
   virtual kxSurface Xsf(kxFace* f, const kxSurface& sf);
   virtual kxCurve Xcv(kxEdge* e, const kxCurve& cv);
   virtual kxPoint Xpt(kxVertex* v, const kxPoint& pt);
@@ -162,7 +163,8 @@ class kxEuler {
   // Kills the edge of a and b by Kev, Kemr or Kef, whichever fits; an edge that is a loop by itself goes with
   // that loop, and with its shell when there is no more. cv runs as a does, a line for an automatic curve.
   // afterB and afterA get the halves that followed b and a, or null. False, and nothing changes, when the
-  // edge is the whole outer loop of a face with rings and a surface of its own.
+  // edge is the whole outer loop of a face with rings and a surface of its own. One with both
+  // halves in rings raises kxErrAssert.
   virtual kxBool KillEd(kxHalf* a, kxHalf* b, kxCurve* cv, kxHalf** afterB, kxHalf** afterA);
 
   // A shell of straight edges in a model without history; DelShl takes it back. The result has its set, or is

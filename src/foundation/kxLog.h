@@ -1,5 +1,7 @@
-// The kernel's log: one file of diagnostic text. The environment variable ZUM_KERNEL_LOGFILE names it when
-// the library is loaded; without the variable there is no log, and what is written is dropped.
+// The kernel's log: one file of diagnostic text. It says why a face has no mesh or a doubtful one, and which
+// shell is incomplete, by their IDs. The environment variable ZUM_KERNEL_LOGFILE names it when the library is
+// loaded, and kxLogSetPath at any time; without a log, what is written is dropped. Each line can be read at
+// once, while the log is open.
 #pragma once
 
 #include <cstdarg>

@@ -7,8 +7,9 @@
 // The tessellator announces a shell, then passes its faces, each followed by edges that lie on it, then the
 // other edges, then the vertices. All arrays are the tessellator's and valid during the call only.
 //
-// - An identifier is the element's tag. After SetFollowElemByElid it is the element's ID, for an edge plus
-//   the number of faces to mesh, for a vertex plus that and the number of edges.
+// - An identifier is the element's tag, 0 for new elements. To know elements again, as for picking, call
+//   SetFollowElemByElid: then it is the element's ID, for an edge plus the number of faces to mesh, for a
+//   vertex plus that and the number of edges.
 // - Points and normals are x, y, z in a row; an offset is the place of a point's x there: 3 times its index.
 // - cano holds 16 vectors, of which *canoCount give the exact shape as kxSurface::IsCano and kxCurve::IsCano
 //   do; the others are zero.

@@ -19,15 +19,21 @@ class NIMOKBModel {
   virtual ~NIMOKBModel() = default;
 
   // A read is refused while a model is held. level, where given, gets the format level of the file: on
-  // success, and when the level is why it was refused; else 0.
+  // success, and when the level is why it was refused; else 0. So a host can tell its user:
+  //
+  //   10012           the file is missing, can't be opened, or ends too early (ReadBuffer: 10079)
+  //   10023           it is no model file; with a level, it is one of a newer program
+  //   any other code  it is damaged, or takes more memory than there is (10000)
   //
   // Read appends ".r4zum" unless the path holds it somewhere; Write appends it always.
   //
   // A model that was read has no history, so its first edit can't be undone: kx_World->Euler()->SetHst(model)
   // gives it one.
   virtual long Read(const NIMUnicodeString& path, unsigned int* level) = 0;
-  // A write renumbers the model and empties its undo history. It holds only the shells of bodies, and not all
-  // of those; LIMITS.md says what it leaves out with the answer 0, and what it refuses.
+  // A write renumbers the model, empties its undo history, and is refused while a step is open: of a model
+  // that is still edited, write a copy (kxEuler::CpyMdl). The file then has other IDs, but the same tags. It
+  // holds only the shells of bodies, and not all of those; LIMITS.md says what it leaves out with the answer
+  // 0, and what it refuses.
   virtual long Write(const NIMUnicodeString& path) = 0;
   // Only for a complete block as WriteBuffer made it: the end of any other is not noticed.
   virtual long ReadBuffer(const char* buffer, unsigned int* level) = 0;

@@ -59,7 +59,8 @@ class kxSsOp {
   // bound in which bound i is a hole; a hole runs against its outer bound, and nobody checks that it lies
   // inside. surfaces is empty or has an entry for each bound: a composite or B-spline surface, or an empty
   // one for a face that is interpolated from its boundary. made, when given, receives for each bound the
-  // surface of its face, or null. The two unnamed flags are not read.
+  // surface of its face, or null; made[i]->SfFc() finds that face, as the shell has them in another order.
+  // The two unnamed flags are not read.
   //
   // With sewShared and two faces or more, faces are sewn along every curve that exactly two sides use in
   // opposite senses. Such sides are handles over the same data: straight sides and equal curves with data of

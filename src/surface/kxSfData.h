@@ -56,7 +56,9 @@ class kxSfData : public kxGmData {
   virtual int MaxLen(kxBool asText) const = 0;              // no record is longer
   virtual char* Encode(kxBool asText, int* len) const = 0;  // the record, from new char[]
 
-  // Point, derivatives, unit normal and its derivatives at (u, v). Every output of a query may be null.
+  // Point, derivatives, unit normal and its derivatives at (u, v). Every output of a query may be null. The
+  // answer doesn't tell success: it is true for an exact surface of revolution, and where a B-spline surface
+  // has no normal, which then stays unwritten.
   virtual kxBool PosDrv(double u, double v, kxVector* pos, kxVector* du = nullptr, kxVector* dv = nullptr,
                         kxVector* normal = nullptr, kxVector* duu = nullptr, kxVector* duv = nullptr,
                         kxVector* dvu = nullptr, kxVector* dvv = nullptr, kxVector* normalDu = nullptr,

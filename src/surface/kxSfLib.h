@@ -69,7 +69,8 @@ class kxSfLib {
   virtual char* CompNurbs(const kxSurface& surface, int* len);
   virtual kxSurface UncompNurbs(const char* buf, int len);
 
-  // The longest side a triangle may have, a setting of the host; 0: no limit.
+  // How long triangles may get where GridPnt samples a B-spline surface with kxTsSized; 0: 100 times the
+  // tolerance. No mesh of a face heeds it.
   double GetPlgnSize() const { return plgnSize_; }
   void SetPlgnSize(double size) { plgnSize_ = size; }
 

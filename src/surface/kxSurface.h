@@ -38,6 +38,7 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
                    const kxVector& z, double ua, double va, double ub, double vb);
   kxSurface& Plane(const kxVector& point, const kxVector& normal);
   kxSurface& Greg3(const kxVector* points, kxBool bicubic);
+  // kxSfCompo.h explains the arrays. Derivatives beside knots are by the whole parameters, 0 to 1.
   kxSurface& Compo(int nu, int nv, const double* uKnots, const double* vKnots, const kxVector* points,
                    double tol);
   kxSurface& Compo(int nu, int nv, const kxArray<kxVector>& points, const kxArray<kxVector>& du,
@@ -90,7 +91,7 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   using kxGmOwned::IsInfi;
   using kxGmOwned::SetInfi;
 
-  // Queries as in kxSfData, with the normal of this handle.
+  // Queries as in kxSfData, which says what they answer, with the normal of this handle.
   kxBool PosDrv(double u, double v, kxVector* pos, kxVector* du = nullptr, kxVector* dv = nullptr,
                 kxVector* normal = nullptr, kxVector* duu = nullptr, kxVector* duv = nullptr,
                 kxVector* dvu = nullptr, kxVector* dvv = nullptr, kxVector* normalDu = nullptr,
@@ -108,6 +109,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   int Degree(kxPrmType direction) const;
   kxBndStat BndStat(kxPrmType side) const;
   kxBool IsDegen(kxPrmType side, kxVector* point, double tol) const;
+  // IsoPrm and Segment go by the knots. Those of an exact surface that was made from uneven angles don't lie
+  // where PosDrv has them.
   kxCurve IsoPrm(kxPrmType type, double value) const;
   kxVector Orig() const;
   kxVector XAxis() const;
