@@ -5,6 +5,11 @@
 #include <cstdio>
 #include <string>
 
+#include "foundation/kxList.h"
+
+// A string that raises kxErrNoMemory.
+using kxPath = std::basic_string<char, std::char_traits<char>, kxAllocator<char>>;
+
 // The new content of a file. It is written beside the target and takes its place only when Commit has found
 // it whole; otherwise it is removed again, and the target stays as it was. A symbolic link is followed, and
 // the target's permissions and access list are kept. Where its owner or group can't be, the list names them,
@@ -27,6 +32,6 @@ class kxNewFile {
   int CreateDraft(unsigned permissions);
 
   std::FILE* file_ = nullptr;
-  std::string target_;
-  std::string draft_;  // the file beside the target, while it exists
+  kxPath target_;
+  kxPath draft_;  // the file beside the target, while it exists
 };

@@ -55,6 +55,20 @@ class ByteOrder {
   kxBool former_;
 };
 
+// While it lives, attributes aren't told of the elements that the basic operations set them on or take them
+// off: nobody is to hear of a scratch model.
+class Quiet {
+ public:
+  explicit Quiet(int& attrFlags) : flags_(attrFlags), former_(attrFlags) { flags_ |= kxAtQuiet; }
+  Quiet(const Quiet&) = delete;
+  Quiet& operator=(const Quiet&) = delete;
+  ~Quiet() { flags_ = former_; }
+
+ private:
+  int& flags_;
+  const int former_;
+};
+
 // A model that is deleted with this object, unless it is released.
 class OwnModel {
  public:

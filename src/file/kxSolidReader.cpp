@@ -172,19 +172,6 @@ struct kxEdit::SolidReader {
     const kxArray<kxPtr<kxAtData>> attributes_;
   };
 
-  // While it lives, attributes aren't told of the elements that they are set on.
-  class Quiet {
-   public:
-    explicit Quiet(kxBasic* basic) : flags_(basic->attrFlags_), former_(flags_) { flags_ |= kxAtQuiet; }
-    Quiet(const Quiet&) = delete;
-    Quiet& operator=(const Quiet&) = delete;
-    ~Quiet() { flags_ = former_; }
-
-   private:
-    int& flags_;
-    const int former_;
-  };
-
   bool IsLatest() const { return file_.release == basic_->release_; }
 
   void Fill(kxModel* model, bool& withHistory) {
@@ -201,7 +188,7 @@ struct kxEdit::SolidReader {
   }
 
   void Rehearse() {
-    const Quiet quiet(basic_);
+    const kxSolidFile::Quiet quiet(basic_->attrFlags_);
     const kxSolidFile::OwnModel scratch(basic_->GenMdl(kxMdlPlain));
     const Current current(scratch);
     Build(scratch);

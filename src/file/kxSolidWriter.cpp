@@ -60,6 +60,7 @@ struct kxEdit::SolidWriter {
 
   // Empties the model, and returns the log of that.
   const kxOpList& TakeDown(kxModel* model) {
+    const kxSolidFile::Quiet quiet(basic_->attrFlags_);
     if (!model->LcHst()) basic_->SetHst(model);
     model->maxIDs_ = model->hash_->InUse(kxFalse);
     model->LcHst()->Open(kxFalse, 0);

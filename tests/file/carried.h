@@ -11,7 +11,8 @@ class Carried : public kxAtInt {
   kxAtClass AtClass() const override { return kxAtOutside; }
   kxAtData* Instance() const override { return new Carried(AtName()); }
   void OnSetAttr(kxElem* element) const override { carriers.insert(element); }
-  void OnDelAttr(kxElem* element) const override { carriers.extract(element); }
+  void OnDelAttr(kxElem* element) const override { strangers += carriers.extract(element).empty(); }
 
   static inline std::multiset<const kxElem*> carriers;
+  static inline int strangers = 0;  // that it heard of only when they were gone
 };

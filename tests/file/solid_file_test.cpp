@@ -372,6 +372,19 @@ TEST_F(SolidFile, LeavesAHostsClassNoElementThatIsGone) {
   EXPECT_EQ(Carried::carriers, std::multiset<const kxElem*>{shell->TopFc()});
 }
 
+TEST_F(SolidFile, AHostsClassHearsNothingOfASave) {
+  kxFace* const face = Box()->TopFc();
+  Label<Carried, int>(face, "F*Carried", {1});
+  Carried::carriers = {face};
+  Carried::strangers = 0;
+  Write(model);
+  Euler()->WrShl(model->AllShl(), path.c_str(), kxTrue, kxTrue);
+  EXPECT_EQ(Raised([&] { Euler()->WrMdl(model, (path + "/none").c_str(), kxTrue, kxTrue, kxTrue); }),
+            "FileNoOpen");
+  EXPECT_EQ(Carried::carriers, std::multiset<const kxElem*>{face});
+  EXPECT_EQ(Carried::strangers, 0);
+}
+
 TEST_F(SolidFile, MergesWithTheLargerTolerance) {
   Cylinder(1, 2);
   Write(model);
@@ -504,6 +517,7 @@ TEST_F(SolidFile, LosesNothingWhenMemoryRunsOut) {
                        check();
                        EXPECT_TRUE(BytesOf(path) == "old" && folder.Files() == 1);
                      });
+  FailEachAllocation([&] { Write(model); }, [] {}, true);  // also those that it can do without
   kxBool history = kxTrue;
   FailEachAllocation([&] { Read(&history); }, check);
   before = World();
