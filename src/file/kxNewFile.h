@@ -7,7 +7,7 @@
 
 #include "foundation/kxList.h"
 
-// A string that raises kxErrNoMemory.
+// A string that raises kxErrNoMemory when there is no room for it.
 using kxPath = std::basic_string<char, std::char_traits<char>, kxAllocator<char>>;
 
 // The new content of a file. It is written beside the target and takes its place only when Commit has found

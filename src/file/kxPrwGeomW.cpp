@@ -3,7 +3,6 @@
 #include "file/kxPrwGeomW.h"
 
 #include <algorithm>
-#include <cfloat>
 #include <cmath>
 #include <numbers>
 
@@ -17,11 +16,6 @@
 namespace {
 
 double Eps1() { return kxCurEps().Eps1(); }
-
-// How far apart two points may lie that the file doesn't tell apart for sure.
-double Rounding(const kxVector& p) {
-  return Eps1() + FLT_EPSILON * std::max({std::abs(p.X()), std::abs(p.Y()), std::abs(p.Z())});
-}
 
 const kxVector& Position(const kxHalf* half) { return half->HfVx()->VxPt()->PosPrm(); }
 
@@ -37,17 +31,18 @@ void InnerParameters(const kxDoubleAry& parameters, Set set) {
 
 using Circle = kxCvCircle::Form;
 
-// How near to half a turn an arc must come for its normal to be stored: its ends then lie nearly in a line
-// with the centre, and the plane through the three tilts by their rounding over this angle.
-double HalfTurnMargin(const Circle& circle, const kxVector& start) {
+// How near to half a turn or a whole one an arc must come for its normal to be stored: its ends then lie
+// nearly in a line with the centre, and the plane through the three tilts by their rounding over this angle.
+double TurnMargin(const Circle& circle, const kxVector& start) {
   constexpr double largestTilt = 3e-5;  // as a share of the radius: how far rounding may move the arc
   constexpr double least = 0.01, most = 0.5;
-  return std::clamp(Rounding(start) / (largestTilt * circle.radius), least, most);
+  return std::clamp(kxFltRounding(start) / (largestTilt * circle.radius), least, most);
 }
 
 // Whether the reader finds the normal, or its opposite, as (start - centre) × (end - centre).
 bool EndsImplyNormal(const Circle& circle, const kxVector& start, const kxVector& end) {
-  if (std::abs(circle.angle - std::numbers::pi) <= HalfTurnMargin(circle, start)) return false;
+  const double margin = TurnMargin(circle, start), turn = 2 * std::numbers::pi;
+  if (std::abs(circle.angle - turn / 2) <= margin || circle.angle >= turn - margin) return false;
   const kxVector centre = kxRoundFlt(circle.centre);
   const kxVector stored = (kxRoundFlt(start) - centre) % (kxRoundFlt(end) - centre);
   const kxVector exact = ((start - circle.centre) % (end - circle.centre)).Unit(Eps1());
@@ -77,7 +72,7 @@ kxPrwPtr<kxPrwCurv> MakeArc(kxPrwPointTable& table, const Circle& circle, const 
   // Of an arc within the rounding no plane is left, and ends that meet would stand for the whole circle.
   const bool isShort = circle.angle < std::numbers::pi;
   const double extent = isShort ? (kxRoundFlt(end) - kxRoundFlt(start)).Length() : circle.radius;
-  if (extent <= Rounding(start)) return nullptr;
+  if (extent <= kxFltRounding(start)) return nullptr;
   kxVector normal;
   const kxPrwPtr<kxPrwCvCirc> record = MakeCvCirc(circle, start, end, normal);
   table.AddPnt(circle.centre, record->GetCenPtr());

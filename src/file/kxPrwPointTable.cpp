@@ -43,7 +43,8 @@ kxList<const kxVertex*> SortedVertices(const kxShell& shell) {
 // Whether the edge is a circle that comes back to where it started, as far as the file can tell.
 bool IsWholeCircle(const kxEdge& edge) {
   const auto stored = [](const kxHalf* half) { return kxRoundFlt(half->HfVx()->VxPt()->PosPrm()); };
-  if (!edge.EdCv() || !stored(edge.LfHf()).IsSame(stored(edge.RtHf()), kxCurEps().Eps1())) return false;
+  const kxVector start = stored(edge.LfHf());
+  if (!edge.EdCv() || !start.IsSame(stored(edge.RtHf()), kxFltRounding(start))) return false;
   const auto circle = kxCvCircle::Form::Exact(*edge.EdCv());
   return circle && circle->angle > std::numbers::pi;
 }
@@ -56,6 +57,8 @@ kxVector kxRoundFlt(const kxVector& v) {
     return static_cast<float>(x);
   });
 }
+
+double kxFltRounding(const kxVector& p) { return kxCurEps().Eps1() + FLT_EPSILON * p.Length(); }
 
 kxPrwPointTable::kxPrwPointTable(const kxShell& shell) {
   const kxList<const kxVertex*> sorted = SortedVertices(shell);

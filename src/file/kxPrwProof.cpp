@@ -20,7 +20,8 @@ kxPrwPtr<Record> kxPrwProof::AsRead(Record& record) {
 }
 
 void kxPrwProof::Check(const kxPrwShellRecords& records) {
-  const kxArray<kxVector>& table = records.shell->GetXYZ();
+  const kxArray<kxVector> table =
+      kxPrwRepair::JoinPoints(records.shell->GetXYZ(), records.edges, records.vertices);
   kxPrwGeomR geometry(table, shared_);
   const double eps = kxCurEps().Eps1();
   for (const bool references : {false, true}) {

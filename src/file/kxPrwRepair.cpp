@@ -1,9 +1,12 @@
-// Faces whose surface is built from their boundary, when rounding has left that a little warped or kinked.
+// Points that rounding has parted, and faces whose surface is built from their boundary, when it has left
+// that a little warped or kinked.
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "curve/kxPoint.h"
 #include "euler/kxEuler.h"
+#include "file/kxPrwPointTable.h"
 #include "file/kxPrwShellR.h"
 #include "platform/trace.h"
 
@@ -13,6 +16,7 @@ constexpr double largestMove = 10;    // in Tol1: how far flattening may move a 
 constexpr double largestWarp = 1e-3;  // and at most this share of the face's size
 constexpr double largestKink = 0.01;  // in radians: what smoothing may take out
 constexpr std::size_t patchCorners = 4;
+constexpr double widestGap = 0.1;  // in radii, between the ends of a nearly whole circle
 
 const kxVector& Start(const kxHalf* half) { return half->HfVx()->VxPt()->PosPrm(); }
 
@@ -86,7 +90,78 @@ bool CanInterpolate(const kxFace* face) {
   }
 }
 
+// An arc by its record and its ends.
+struct Arc {
+  Arc(const kxPrwCvCirc& circle, const kxVector& start, const kxVector& end, const kxArray<kxVector>& table)
+      : start(start), end(end), centre(table[circle.GetCen()]) {
+    const kxVector across = (start - centre) % (end - centre);
+    const bool isImplied = circle.GetZVec() < 0;
+    z = kxUnit(isImplied ? across : table[circle.GetZVec()]);
+    const double rise = (circle.GetSt() ? across : -across) * z;
+    isShort = isImplied ? circle.GetZVec() == kxPrwCvCirc::shortArc : rise > 0;
+    isLong = isImplied ? !isShort : rise < 0;
+  }
+
+  // Where a nearly whole circle ends, by its centre and plane: the short chord between its ends, which
+  // rounding turns anywhere, must not move these. Any other arc ends where it does.
+  kxVector End() const {
+    const auto outward = [this](const kxVector& p) { return p - centre - ((p - centre) * z) * z; };
+    const kxVector a = outward(start), b = outward(end);
+    if (!isLong || !((end - start).Length() < widestGap * a.Length())) return end;
+    const kxVector there = start - a + a.Length() * kxUnit(b);
+    return there.IsSame(end, 2 * kxFltRounding(end)) ? there : end;
+  }
+
+  const kxVector start, end, centre;
+  kxVector z;
+  bool isShort, isLong;  // than half a turn; neither where the ends are in one place
+};
+
 }  // namespace
+
+const kxPrwCvCirc* kxPrwCircle(const kxPrwEdge& edge) {
+  const kxPrwPtr<kxPrwCurv>& curve = edge.GetCurv();
+  return curve && curve->GetType() == kxPrwIsCvCirc ? static_cast<kxPrwCvCirc*>(curve.Data()) : nullptr;
+}
+
+bool kxPrwEndsMeet(const kxPrwEdge& edge, const kxArray<kxVector>& table) {
+  const kxVector& start = table[edge.GetIdx(0)];
+  return start.IsSame(table[edge.GetIdx(1)], kxFltRounding(start));
+}
+
+bool kxPrwIsShort(const kxPrwEdge& edge, const kxArray<kxVector>& table) {
+  return Arc(*kxPrwCircle(edge), table[edge.GetIdx(0)], table[edge.GetIdx(1)], table).isShort;
+}
+
+kxArray<kxVector> kxPrwRepair::JoinPoints(const kxArray<kxVector>& table,
+                                          std::span<const kxPrwPtr<kxPrwEdge>> edges,
+                                          std::span<const kxPrwPtr<kxPrwVert>> vertices) {
+  kxIntAry places(table.Size(), 1);  // of each point: another one in its place, or itself
+  std::iota(places.begin(), places.end(), 0);
+  const auto placeOf = [&places](int i) {
+    while (places[i] != i) i = places[i] = places[places[i]];
+    return i;
+  };
+  for (const auto& vertex : vertices) {
+    const int twin = vertex->GetIdx(), source = vertex->GetTmpIdx();
+    if (source >= 0 && table[twin].IsSame(table[source], kxCurEps().Tol1()))
+      places[placeOf(twin)] = placeOf(source);
+  }
+  for (const auto& edge : edges) {
+    const kxPrwCvCirc* const circle = kxPrwCircle(*edge);
+    if (circle && circle->GetZVec() >= 0 && kxPrwEndsMeet(*edge, table))  // others get their plane from them
+      places[placeOf(edge->GetIdx(1))] = placeOf(edge->GetIdx(0));
+  }
+
+  const kxArray<kxVector> joined = table.Copy();
+  for (const auto& edge : edges) {
+    const kxPrwCvCirc* const circle = kxPrwCircle(*edge);
+    const int start = placeOf(edge->GetIdx(0)), end = placeOf(edge->GetIdx(1));
+    if (circle && start != end) joined[end] = Arc(*circle, joined[start], joined[end], table).End();
+  }
+  for (int i = 0; i < joined.Size(); ++i) joined[i] = joined[placeOf(i)];
+  return joined;
+}
 
 bool kxPrwRepair::IsFlat(const kxFace* face) {
   return face->IntplSf(kxFalse, kxFalse, kxFalse).SfData() != nullptr;

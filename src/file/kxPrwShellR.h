@@ -1,6 +1,8 @@
 // The steps by which the body reader builds one shell.
 #pragma once
 
+#include <span>
+
 #include "element/kxShell.h"
 #include "file/kxPrwBodyR.h"
 
@@ -14,6 +16,12 @@ template <class Geometry>
 void kxPrwResolve(const kxPrwPtr<Geometry>& geometry, kxPrwFile* file) {
   if (kxPrwIsRef(geometry)) static_cast<kxPrwRef<Geometry>&>(*geometry).SetRefLate(file);
 }
+
+const kxPrwCvCirc* kxPrwCircle(const kxPrwEdge& edge);  // null for another curve, or none
+// Whether an edge comes back to where it started, as far as the file can tell.
+bool kxPrwEndsMeet(const kxPrwEdge& edge, const kxArray<kxVector>& table);
+// Whether an arc is less than half a turn. One whose ends are in the same place never is.
+bool kxPrwIsShort(const kxPrwEdge& arc, const kxArray<kxVector>& table);
 
 // The shell of these records, in the current model, which has no history (kxPrwShellR.cpp).
 kxShell* kxPrwGenShell(const kxPrwBodyR& reader, const kxprw_shl_data& records, kxprw_geom_tab& shared);
@@ -54,8 +62,13 @@ class kxPrwGeomR {
   kxprw_geom_tab& shared_;
 };
 
-// Faces whose boundaries the rounding in a file has spoilt (kxPrwRepair.cpp).
+// What the rounding in a file has spoilt (kxPrwRepair.cpp).
 namespace kxPrwRepair {
+
+// A point table in which these are in one place again: a temporary vertex and its source, and the ends of a
+// whole circle. The end of a nearly whole one is on it again.
+kxArray<kxVector> JoinPoints(const kxArray<kxVector>& table, std::span<const kxPrwPtr<kxPrwEdge>> edges,
+                             std::span<const kxPrwPtr<kxPrwVert>> vertices);
 
 bool IsFlat(const kxFace* face);  // whether its boundary lies in a plane
 

@@ -153,6 +153,20 @@ std::vector<RoundCase> RoundShells() {
 
   const Shell seam({{13, 0, 0}, {13, 0, 0}, {7, 0, 0}, {7, 0, 0}, {0, 0, 0}, {0, 0, 1}});
   const Shell ends({{-5, 0, 0}, {0, 0, 0}, {0, 0, 0}, {5, 0, 0}, {0, 3, 0}, {0, 0, 1}});
+  Shell hinge({{0, -5, 0}, {20, -5, 0}, {20, 5, 0}, {0, 5, 0}, {20, -5, 0}, {20, 5, 0}});
+  const int near = hinge.Add({20, -5, 3}), far = hinge.Add({20, 5, 3}), y = hinge.Add({0, 1, 0});
+  hinge.Face(flat, {0, 1, 2, 3}).Face(0, {1, 4, 5, 2}).Edge(1, 4, Circle(near, y)).Edge(2, 5, Circle(far, y));
+  Shell rim({{10, 0, 0},
+             {10, 0, 0},
+             {10, 0, 0},
+             {10, 0, 5},
+             {10, 0, 5},
+             {10, 0, 5},
+             {0, 0, 0},
+             {0, 0, 5},
+             {0, 0, 1}});
+  for (const int i : {0, 1})
+    rim.Face(0, {i, i + 1, i + 4, i + 3}).Edge(i, i + 1, Circle(6, 8)).Edge(i + 3, i + 4, Circle(7, 8));
   Shell torus({{13, 0, 0}, {13, 0, 0}, {13, 0, 0}, {13, 0, 0}, {10, 0, 0}, {0, -1, 0}, {0, 0, 0}, {0, 0, 1}});
   torus.Face(0, {0, 1, 2, 3}).Edge(0, 1, Circle(4, 5)).Edge(1, 2, Circle(6, 7));
   torus.Edge(3, 2, Circle(4, 5)).Edge(0, 3, Circle(6, 7));
@@ -161,7 +175,14 @@ std::vector<RoundCase> RoundShells() {
       {"disc whose arc has no plane", Shell(disc).Edge(1, 2, U1({2, 0x08, foot})), 20 * pi},
       {"tube with a wall too narrow to see", tube, 40 * pi + 15},
       {"the same with its ends closed", prism, 40 * pi + 15},
-      {"wire", Shell(ends).Edge(0, 1).Edge(1, 2, Circle(4, 5)).Edge(2, 3), 10},
+      {"plate that ends in an eye", hinge, 12 * pi + 70},
+      {"sheet that is rolled up, with a wall too narrow to see beside its seam", rim, 40 * pi + 15},
+      {"wire with a loop", Shell(ends).Edge(0, 1).Edge(1, 2, Circle(4, 5)).Edge(2, 3), 10 + 6 * pi},
+      {"wire that goes on along its loop",
+       Shell({{10, 0, 0}, {10, 0, 0}, {0, 10, 0}, {0, 0, 0}, {0, 0, 1}})
+           .Edge(0, 1, Circle(3, 4))
+           .Edge(1, 2, Circle(3, 4)),
+       25 * pi},
       {"wire that is a circle", Shell(ends).Edge(1, 2, Circle(4, 5)), 6 * pi},
       {"ring that is slit",
        Shell(seam).Face(flat, {0, 1, 2, 3}).Edge(0, 1, Circle(4, 5)).Edge(3, 2, Circle(4, 5)), 40 * pi + 12},
@@ -323,7 +344,10 @@ TEST_F(Reading, AReferencedCurveEndsOnItsVertices) {
 
 TEST_F(Reading, SurfacesAreReferencedFromLaterBodies) {
   for (const SurfaceCase& test : Surfaces()) {
-    const auto copy = [](int mode) { return Carrier(U1({1}) + U4(9) + U1({mode}) + F4({0, 0, 50})); };
+    // Older files say beside a reference, too, which side is up.
+    const auto copy = [](int mode) {
+      return Carrier(U1({1}) + U4(9) + U1({mode}) + F4({0, 0, 50}), mode == 0x02 ? reversed : 0);
+    };
     const kxModel* const model = Read(
         File({Top(1, {Body(1, 2, {Carrier(test.record + U4(9), hasId).Section(1)}),
                       Body(2, 3, {copy(0x20).Section(2), copy(0x02).Section(3), copy(0x04).Section(4)})})}));
@@ -334,6 +358,7 @@ TEST_F(Reading, SurfacesAreReferencedFromLaterBodies) {
     SCOPED_TRACE(testing::PrintToString(test.record));
     EXPECT_TRUE(Near(at(2, 0.25, 0.5), {point.X(), -point.Y(), point.Z()}, 1e-9));
     EXPECT_TRUE(Near(at(3, 0.75, 0.5), point, 1e-9));
+    EXPECT_TRUE(Near(Normal(model->FindShl(3)->TopSf()), Normal(model->FindShl(1)->TopSf()), 1e-9));
     EXPECT_TRUE(Near(at(4, 0.5, 0.25), point, 1e-9));
   }
 }
@@ -450,7 +475,6 @@ TEST_F(Reading, RefusesDamageAndLeavesTheWorldAsItWas) {
       {"a twin at the end", FileOf(Shell(twins).Edge(0, 1).Twin(1, 0))},
       {"a body twice", File({Top(1, {Body(1, 2, {cube}), Body(1, 3, {Cube().Section(2)})})})},
       {"an unknown body", File({Top(1, {KnownBody(1)})}, 3, {Ints("M*New", {1}), Ints("M+New", {1})})},
-      {"the same IDs twice", File({Top(1, {Body(1, 2, {cube, cube})})})},
   };
   for (const bool withCurrent : {false, true}) {
     if (withCurrent) NewModel(kxMdlHistory);
@@ -461,6 +485,37 @@ TEST_F(Reading, RefusesDamageAndLeavesTheWorldAsItWas) {
       EXPECT_EQ(level, 0u);
     }
   }
+}
+
+// Programs have left an edited shell the note of its former IDs, or given a new one the ID of another.
+TEST_F(Reading, WhereNotesOfIDsDoNotFitAllIsNumberedAnew) {
+  Shell cube = Cube(flat);
+  cube.Edge(1, 0, Counted({Ints("E*Colour", {7})}), hasAttributes);
+  const Bytes first = cube.Section(1), second = Cube().Section(2);
+  Bytes grown = first;
+  grown.replace(grown.find(U4(1012)), 4, U4(1011));
+  const std::pair<const char*, Bytes> cases[] = {
+      {"a shell that had an edge less", File({Top(1, {Body(1, 2, {grown, second})})})},
+      {"two shells with the same IDs", File({Top(1, {Body(1, 2, {first, Cube().Section(1)})})})},
+      {"two groups with the same ID", File({Top(1, {Body(1, 1, {first, second})})})},
+      {"a body without a note", File({Top(1, {U1({1}) + U4(1) + Counted({first, second}) + U4(0)})})},
+  };
+  for (const auto& [name, file] : cases) {
+    SCOPED_TRACE(name);
+    const kxModel* const model = Read(file);
+    ASSERT_TRUE(model);
+    EXPECT_EQ(model->IsValid(), kxStatOk);
+    for (const int id : {1, 2}) {
+      ASSERT_TRUE(model->FindShl(id));
+      EXPECT_EQ(model->FindShl(id)->GetTag(), id == 2 && file != cases[1].second ? 72 : 71);
+      for (int face = 1; face <= 6; ++face) EXPECT_EQ(model->FindFc(6 * (id - 1) + face)->GetTag(), face);
+    }
+    int coloured = 0;
+    for (int id = 1; id <= 24; ++id) coloured += ValueOf<int>(model->FindEd(id), "E*Colour") == 7;
+    EXPECT_EQ(coloured, 1);
+  }
+  const auto before = State();
+  FailEachAllocation([&] { ASSERT_TRUE(Read(cases[0].second)); }, [&] { EXPECT_EQ(State(), before); });
 }
 
 TEST_F(Reading, AFileThatIsCutOffGivesNoModel) {
