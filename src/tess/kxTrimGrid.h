@@ -2,12 +2,16 @@
 #pragma once
 
 #include "foundation/kxArray.h"
+#include "foundation/kxEps.h"
 #include "tess/kxTrimLattice.h"
 #include "tess/kxTrimShell.h"
 
 class kxSurface;
 
 namespace kxTrim {
+
+// The lines of a grid lie farther apart than this: the shell takes closer points for one.
+inline double LeastCell() { return kxCurEps().Eps1(); }
 
 // Its lines run from 0 to 1.
 struct Grid : Lattice {

@@ -168,12 +168,14 @@ class LineFinder {
   Budget& budget_;
 };
 
+// Two sides may ask for the same line, or for one that is there, but for the rounding of their feet.
 GridLines Merged(const GridLines& lines, const kxList<double>& added) {
   GridLines merged = lines;
-  merged.at.insert(merged.at.end(), added.begin(), added.end());
+  for (const double line : added) {
+    const auto isSame = [line](double other) { return std::abs(other - line) <= LeastCell(); };
+    if (std::ranges::none_of(merged.at, isSame)) merged.at.push_back(line);
+  }
   std::ranges::sort(merged.at);
-  const auto repeated = std::ranges::unique(merged.at);
-  merged.at.erase(repeated.begin(), repeated.end());
   return merged;
 }
 

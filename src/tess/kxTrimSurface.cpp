@@ -22,6 +22,17 @@ double Extent(const kxSurface& surface, Axis along, Axis across) {
   return longest;
 }
 
+// Of so many rising values, those that leave no gap below the least cell. The first and the last are among
+// them.
+kxList<int> Apart(int count, const auto& at) {
+  kxList<int> kept{0};
+  for (int i = 1; i < count; ++i) {
+    if (at(i) - at(kept.back()) > LeastCell()) kept.push_back(i);
+  }
+  kept.back() = count - 1;
+  return kept;
+}
+
 }  // namespace
 
 kxSurface Unreversed(const kxSurface& surface) { return surface.TstNorm() ? surface.RevNorm() : surface; }
@@ -35,15 +46,21 @@ kxSurface WorkingSurface(const kxSurface& surface) {
 }
 
 Grid SampleGrid(const kxSurface& surface, const Sampling& sampling) {
-  Grid grid;
   int nu = 0, nv = 0;
-  kxArray<kxVector> params;
-  surface.GridPnt(sampling.type, sampling.count, &nu, &nv, &params, &grid.points, nullptr, sampling.tol);
-  kxAssert(nu >= 2 && nv >= 2 && params.Size() == nu * nv && grid.points.Size() == nu * nv);
-  grid.u.at.resize(nu);
-  grid.v.at.resize(nv);
-  for (int column = 0; column < nu; ++column) grid.u.at[column] = params[grid.Index(column, 0)].X();
-  for (int row = 0; row < nv; ++row) grid.v.at[row] = params[grid.Index(0, row)].Y();
+  kxArray<kxVector> params, points;
+  surface.GridPnt(sampling.type, sampling.count, &nu, &nv, &params, &points, nullptr, sampling.tol);
+  kxAssert(nu >= 2 && nv >= 2 && params.Size() == nu * nv && points.Size() == nu * nv);
+
+  const kxList<int> columns = Apart(nu, [&](int column) { return params[column].X(); });
+  const kxList<int> rows = Apart(nv, [&](int row) { return params[row * nu].Y(); });
+  Grid grid;
+  for (const int column : columns) grid.u.at.push_back(params[column].X());
+  for (const int row : rows) grid.v.at.push_back(params[row * nu].Y());
+  grid.points = kxArray<kxVector>(grid.Size());
+  kxVector* next = grid.points.begin();
+  for (const int row : rows) {
+    for (const int column : columns) *next++ = points[row * nu + column];
+  }
   return grid;
 }
 

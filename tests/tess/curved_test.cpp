@@ -234,6 +234,42 @@ TEST_F(CurvedTest, SlotsInATwistedFaceAreNoFolds) {
   EXPECT_FALSE(face.Mesh({.tol = 0.001}).TstErr());
 }
 
+// Both long sides ask for a line in the middle, but that of the second one is off by half the gap behind it.
+TEST_F(CurvedTest, FurtherLinesThatAreNearlyOneAreOne) {
+  const double across[] = {0, 0, 0, 0.25, 0.5, 0.75, 1, 1, 1}, along[] = {0, 0, 1, 1};
+  Points net;
+  for (const int v : {0, 1}) {
+    for (const double u : {0.0, 0.125, 0.375, 0.625, 0.875, 1.0})
+      net.emplace_back(60 * u, 40 * v, 20 * u * v);
+  }
+  const kxSurface sheet = kxSurface().Nurbs(2, 1, 6, 2, across, along, net.data(), 0);
+  const MeshWish wish = {
+      .area = Area(sheet), .slack = 0.01, .distance = RaisedSheetDistance, .maxDistance = 3 * 1.5};
+  for (const double gap : {4e-7, 1.9e-6, 2.1e-6}) {
+    const kxBound rim =
+        Through({At(sheet, 0, 0), At(sheet, 1, 0), At(sheet, 1, 1 - gap), At(sheet, 0, 1 - gap)});
+    EXPECT_EQ(FaultOf(TrimmedFace{sheet}.Add(rim).Mesh({.tol = 1.5}), wish), "") << gap;
+  }
+}
+
+TEST_F(CurvedTest, ASurfaceMayHaveVeryNarrowPieces) {
+  for (const double width : {1e-7, 8e-7, 3e-6}) {
+    const double across[] = {0, 0, 0, 0.5, 0.5 + width, 1, 1, 1}, along[] = {0, 0, 0, 1, 1, 1};
+    Points net;
+    for (int k = 0; k < 15; ++k) {
+      const double u = std::array{0.0, 0.25, 0.5, 0.75, 1.0}[k % 5];
+      net.emplace_back(60 * u, 20 * (k / 5), 40 * u * (1 - u) + (k / 5 == 1 ? 10 * u : 0));
+    }
+    const kxSurface vault = kxSurface().Nurbs(2, 2, 5, 3, across, along, net.data(), 0);
+    const Points corners = Rectangle(0.1, 0.1, 0.9, 0.9);
+    kxBound rim;
+    for (int i = 0; i < 4; ++i) rim.Insert(CurveOn(vault, corners[i], corners[(i + 1) % 4]), -1);
+    const MeshWish wish = {.area = Area(vault, corners[0], corners[2]), .slack = 0.003};
+    for (const double tol : {0.1, 0.01})
+      EXPECT_EQ(FaultOf(TrimmedFace{vault}.Add(rim).Mesh({.tol = tol}), wish), "") << width << " at " << tol;
+  }
+}
+
 // Edges between rims of such different radius run far from their places in the square, but near the surface.
 TEST_F(CurvedTest, ACountersinkNeedsOnlyOneRowOfPointsInside) {
   const Profile sink = Profile::Line({25, 0, 0}, {1, 0, 24});
