@@ -25,16 +25,21 @@ kxBez3 calcCrossDir(const kxBez3& previous, const kxBez3& side, const kxBez3& ne
 
 // From the control points of a side to the next row of the patch: a third of the derivative across the side.
 // That is k(t) a(t) + h(t) b(t), with the cross direction a, the side's own derivative b, and k and h linear
-// so that it ends in c0 and c3. An open end takes no part.
+// so that it ends in c0 and c3. An open end takes no part. Where a runs nearly along the side or is far
+// shorter at an end, as across a corner that was rounded off, the row would leap out of the face: then it
+// goes evenly from c0 to c3.
 kxBez3 calcInnerVec(const kxBez3& side, const kxBez3& a, const kxVector& c0, const kxVector& c3,
                     bool openStart, bool openEnd) {
+  constexpr double farthest = 10;  // in lengths of c0 or c3
   const double eps = kxCurEps().Eps1();
   const kxVector b0 = StartLeg(side), b1 = side[2] - side[1], b2 = EndLeg(side);
   double k0 = 0, h0 = 0, k1 = 0, h1 = 0;
   if (!openStart && !c0.Divide(a[0], b0, &k0, &h0, eps, eps)) return makeCBDCv(c0, c3);
   if (!openEnd && !c3.Divide(a[3], b2, &k1, &h1, eps, eps)) return makeCBDCv(c0, c3);
-  return {c0, k0 * a[1] + ((k1 - k0) * a[0] + 2 * h0 * b1 + h1 * b0) / 3,
-          k1 * a[2] + ((k0 - k1) * a[3] + h0 * b2 + 2 * h1 * b1) / 3, c3};
+  const kxBez3 row = {c0, k0 * a[1] + ((k1 - k0) * a[0] + 2 * h0 * b1 + h1 * b0) / 3,
+                      k1 * a[2] + ((k0 - k1) * a[3] + h0 * b2 + 2 * h1 * b1) / 3, c3};
+  const double most = farthest * std::max(c0.Length(), c3.Length());
+  return row[1].Length() <= most && row[2].Length() <= most ? row : makeCBDCv(c0, c3);
 }
 
 kxBez3 Offsets(const kxQuad& quad, int k) {

@@ -48,6 +48,16 @@ TEST_F(PatchTest, ThePatchHasItsSidesAndFollowsCrossCurves) {
   EXPECT_TRUE(Near(points[5], {1.0 / 3, 1.0 / 3, 1.0 / 6}) && Near(points[10], {2.0 / 3, 2.0 / 3, 0}));
 }
 
+// Its inner points are laid along the first side and across it, and neither may carry them away.
+TEST_F(PatchTest, ThePatchStaysByItsSides) {
+  const kxBound slow = Polygon({{}, x, 2 * x + y, x + y}), along = Polygon({{}, x, x + y, y});
+  slow[0] = Bezier({{}, 1e-3 * x, 0.999 * x, x});
+  along.Cross(0) = Bezier({x + 1e-4 * y, y, y, y});
+  for (const kxBound& bound : {slow, along}) {
+    for (const kxVector& p : Patch(bound).CtlPnt()) EXPECT_LT((p - x).Length(), 2);
+  }
+}
+
 TEST_F(PatchTest, AnEmptyThirdSideClosesATriangle) {
   const kxVector apex(1, 3, 1);
   const kxBound bound =
