@@ -49,6 +49,11 @@ int kxCubicCount(const kxCurve& side);  // into which boundToBez3 splits it
 int boundToBez3(const kxBound& in, kxBound* out, int copyAll);
 int boundToBez3(const kxArray<kxBound>& in, kxArray<kxBound>* out, int copyAll);
 
+// Whether a boundary runs on without a corner, by the derivatives of its sides before and after a joint: the
+// joint lies on the line between the tips of the two, within tol. It may be as far off as single precision
+// bends it, in which files keep the sides. Nothing runs on from where a side stands still.
+bool kxIsSmooth(const kxVector& in, const kxVector& out, double tol);
+
 // The sides that start at a corner, ascending: where the boundary has a kink or stands still.
 kxList<int> findBndCorner(const kxBound& bound);
 // The four joints that come closest to a right angle, ascending; fewer when no more have an angle at all.

@@ -124,12 +124,10 @@ kxQuad Cell(const Lines& rows, const Lines& columns, int i, int j) {
            kxReversed(CrossInto(rows, columns, j + 1, i, 1)), kxReversed(CrossInto(columns, rows, i, j, 0))}};
 }
 
-// No joint is smooth in the sense of kxCurve::CntStat.
 bool HasFourCorners(const kxQuad& cell) {
-  const double tol = kxCurEps().EpsMdl();
   for (int k = 0; k < 4; ++k) {
     const kxVector in = kxEndVec(cell.sides[k]), out = kxStartVec(cell.sides[(k + 1) % 4]);
-    if (!in.IsZero(tol) && !out.IsZero(tol) && kxVector().OnLnSeg(-in, out, tol)) return false;
+    if (kxIsSmooth(in, out, kxCurEps().EpsMdl())) return false;
   }
   return true;
 }
