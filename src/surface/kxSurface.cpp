@@ -197,27 +197,29 @@ kxStat kxSurface::IsValid() const {
 
 // Surfaces built on demand.
 
-kxBool kxSurface::intplSurf(kxBool tolerate) const {
-  if (!TstAuto() || data_) return kxFalse;
-  kxAssert(SfFc() != nullptr);
+kxBool kxSurface::intplSurf(kxBool force) const {
+  if (data_) return kxTrue;
+  kxAssert(TstAuto() && SfFc());
   kxSurface* const self = const_cast<kxSurface*>(this);
   const kxSfNoCirc circles(self);
   const kxEpsGuard eps(kxEpsKind::EpsMdl, SfMdl()->MdlTol());
-  const kxSurface built = SfFc()->IntplSf(kxTrue, kxFalse, tolerate);
-  if (!built.data_ && !tolerate) kxErrNoIntpl().Throw(__FILE__, __LINE__);
-  self->data_ = built.data_;
-  return kxTrue;
+  self->data_ = SfFc()->IntplSf(kxTrue, kxFalse, force).data_;
+  return data_ != nullptr;
 }
 
 void kxSurface::ifreeSurf() const {
   if (TstAuto()) const_cast<kxSurface*>(this)->data_ = nullptr;
 }
 
+// A surface that had to be forced is good enough to be drawn, but not to be measured: so it never stays.
 void kxSfIntpl::Hold(const kxSurface* surface, kxBool tolerate) {
-  surface->intplSurf(tolerate);
-  if (!surface->data_ || surface->SfMdl()->GetMode(kxWldKeepSurfaces)) return;
-  surface->CountGuard(1);
-  surface_ = surface;
+  if (surface->SfMdl()->GetMode(kxWldKeepSurfaces) && surface->intplSurf(kxFalse)) return;
+  if (surface->intplSurf(tolerate)) {
+    surface->CountGuard(1);
+    surface_ = surface;
+  } else if (!tolerate) {
+    kxErrNoIntpl().Throw(__FILE__, __LINE__);
+  }
 }
 
 // The face may have been reset meanwhile: then the data is gone, or has been built anew.

@@ -176,7 +176,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   // The data during one query, that of an Auto surface included.
   class Held;
 
-  kxBool intplSurf(kxBool tolerate) const;  // builds the data of an Auto surface without data
+  // Builds the data of an Auto surface, unless it has some. False when none could be built.
+  kxBool intplSurf(kxBool force) const;
   void ifreeSurf() const;
   kxBox subBndBox(kxBool faceBox, kxBoxType type) const;
   kxBox WholeBox(kxBoxType type, double tol) const;  // of the surface, whatever its face
@@ -186,8 +187,9 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
 };
 
 // Gives an Auto surface its data for as long as the guard lives; other surfaces are left alone. Guards nest,
-// up to 15 on one surface. In a model of mode 1 the data is not counted and stays. A face that can't be
-// interpolated raises kxErrNoIntpl; with tolerate, its surface stays without data.
+// up to 15 on one surface. In a model that keeps surfaces the data is not counted and stays. A face that
+// can't be interpolated raises kxErrNoIntpl. With tolerate, it gets a makeshift surface while the guard
+// lives, and if that can't be built either, it stays without data.
 class kxSfIntpl {
  public:
   kxSfIntpl(const kxSurface* surface, kxBool tolerate) : surface_(nullptr) {
