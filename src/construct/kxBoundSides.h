@@ -50,8 +50,8 @@ int boundToBez3(const kxBound& in, kxBound* out, int copyAll);
 int boundToBez3(const kxArray<kxBound>& in, kxArray<kxBound>* out, int copyAll);
 
 // Whether a boundary runs on without a corner, by the derivatives of its sides before and after a joint: the
-// joint lies on the line between the tips of the two, within tol. It may be as far off as single precision
-// bends it, in which files keep the sides. Nothing runs on from where a side stands still.
+// joint lies on the line between the tips of the two, within tol or within what a file's single precision may
+// have bent. Nothing runs on where a side stands still.
 bool kxIsSmooth(const kxVector& in, const kxVector& out, double tol);
 
 // The sides that start at a corner, ascending: where the boundary has a kink or stands still.

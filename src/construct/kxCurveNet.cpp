@@ -124,10 +124,12 @@ kxQuad Cell(const Lines& rows, const Lines& columns, int i, int j) {
            kxReversed(CrossInto(rows, columns, j + 1, i, 1)), kxReversed(CrossInto(columns, rows, i, j, 0))}};
 }
 
+// Any angle will do that the tolerance shows: a forced corner may be slighter than those of kxIsSmooth.
 bool HasFourCorners(const kxQuad& cell) {
+  const double tol = kxCurEps().EpsMdl();
   for (int k = 0; k < 4; ++k) {
     const kxVector in = kxEndVec(cell.sides[k]), out = kxStartVec(cell.sides[(k + 1) % 4]);
-    if (kxIsSmooth(in, out, kxCurEps().EpsMdl())) return false;
+    if (!in.IsZero(tol) && !out.IsZero(tol) && kxVector().OnLnSeg(-in, out, tol)) return false;
   }
   return true;
 }

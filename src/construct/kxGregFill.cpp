@@ -25,12 +25,12 @@ kxBez3 calcCrossDir(const kxBez3& previous, const kxBez3& side, const kxBez3& ne
 
 // From the control points of a side to the next row of the patch: a third of the derivative across the side.
 // That is k(t) a(t) + h(t) b(t), with the cross direction a, the side's own derivative b, and k and h linear
-// so that it ends in c0 and c3. An open end takes no part. Where a runs nearly along the side or is far
-// shorter at an end, as across a corner that was rounded off, the row would leap out of the face: then it
-// goes evenly from c0 to c3.
+// so that it ends in c0 and c3. An open end takes no part. Where the side starts slowly, or a runs nearly
+// along it, as across a corner that was rounded off, the row would leap out of the face: then it goes evenly
+// from c0 to c3.
 kxBez3 calcInnerVec(const kxBez3& side, const kxBez3& a, const kxVector& c0, const kxVector& c3,
                     bool openStart, bool openEnd) {
-  constexpr double farthest = 10;  // in lengths of c0 or c3
+  constexpr double farthest = 10;  // the row may reach, in lengths of the longer end
   const double eps = kxCurEps().Eps1();
   const kxVector b0 = StartLeg(side), b1 = side[2] - side[1], b2 = EndLeg(side);
   double k0 = 0, h0 = 0, k1 = 0, h1 = 0;
