@@ -76,7 +76,7 @@ enum kxGrpType : int {};
 
 // Bits of the mode words of the world and its models.
 enum kxWldMode : int {
-  kxWldKeepSurfaces = 1,      // a surface that was interpolated on demand stays with its face
+  kxWldKeepSurfaces = 1,      // a surface interpolated on demand stays with its face, unless forced
   kxWldKeepLines = 2,         // a line that was built on demand stays with its edge
   kxWldKeepBoxes = 0x40,      // patches keep their box
   kxWldKeepNormal = 0x80,     // faces keep the normal of their outer loop
