@@ -17,6 +17,12 @@ constexpr double spanSlack = 10;  // spans are compared so much more loosely tha
 // A tolerance for a quantity without dimension.
 double Relative(double tol) { return std::min(std::max(tol, kxCurEps().Eps0()), loosest); }
 
+double DistanceTo(const kxArc& circle, const kxVector& p) {
+  const kxVector d = p - circle.centre;
+  const double height = d * circle.normal;
+  return std::hypot(height, (d - height * circle.normal).Length() - circle.radius);
+}
+
 bool IsOnCircle(const kxArc& circle, const kxVector& p) {
   return p.OnPlane(circle.centre, circle.normal, kxCurEps().Eps1()) &&
          kxCurEps().IsSame21((p - circle.centre).Length2(), circle.radius, -1);
@@ -36,13 +42,12 @@ std::optional<kxArc> CircleThrough(const kxVector& p, const kxVector& q, const k
   return circle;
 }
 
-// The angle from the start of a circle to a point on it; turned is about how far the segments turn.
-double Sweep(const kxArc& circle, const kxVector& end, double turned, bool isClosed) {
+// The angle from the start of a circle to a point on it, about as far as the segments turn.
+double Sweep(const kxArc& circle, const kxVector& end, double turned) {
   const kxVector x = (end - circle.centre) / circle.radius;
-  if (turned >= 2 * pi || circle.x.IsSame(x, kxCurEps().Eps0())) return 2 * pi;
-  const double angle = circle.x.Angle(x, circle.normal, kxCurEps().Eps1());
-  const bool overshoots = isClosed && turned > pi && angle < pi / 2;
-  return overshoots ? 2 * pi : angle;
+  const bool isStart = circle.x.IsSame(x, kxCurEps().Eps0());
+  const double angle = isStart ? 0 : circle.x.Angle(x, circle.normal, kxCurEps().Eps1());
+  return turned - angle > pi ? angle + 2 * pi : angle;
 }
 
 }  // namespace
@@ -74,7 +79,8 @@ std::optional<double> kxCvCompo::SumOfArcs(double tol) const {
   return sum;
 }
 
-// The segments must agree on a circle; the one that is answered runs through three nodes.
+// The segments must agree on a circle. The one that is answered runs through three nodes, and near the
+// others: where both ends are among the three and nearly meet, it may be quite another.
 std::optional<kxArc> kxCvCompo::FindArc(double tol) const {
   const int n = SegNum();
   if (n == 1) return arcBez3(Seg(0), tol);
@@ -89,7 +95,13 @@ std::optional<kxArc> kxCvCompo::FindArc(double tol) const {
 
   std::optional<kxArc> arc = CircleThrough(start, middle, isLong ? *Seg(n - 1) : end);
   if (arc && !IsOnCircle(*arc, end)) arc = isClosed ? std::nullopt : CircleThrough(start, middle, end);
-  if (arc) arc->angle = Sweep(*arc, end, *turned, isClosed);
+  if (!arc) return {};
+  for (int i = 1; i < n; ++i) {
+    if (!(DistanceTo(*arc, *Seg(i)) <= tol)) return {};
+  }
+  arc->angle = Sweep(*arc, end, *turned);
+  if (arc->angle > 2 * pi && !isClosed) return {};
+  arc->angle = std::min(arc->angle, 2 * pi);
   return arc;
 }
 
