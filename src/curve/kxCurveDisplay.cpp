@@ -79,7 +79,8 @@ kxBool kxCurve::SetCano(double tol) {
   NeedData();
   if (data_->TstCrc()) return kxTrue;
   const auto circle = kxCvCircle::Form::Of(*data_, kxExactTol(data_->BndBox(0), tol));
-  return circle && SetCano(circle->Vectors().data(), kxCvCircle::size);
+  return circle && circle->Joins(data_->StrPnt(), data_->EndPnt(), kxCurEps().Eps1()) &&
+         SetCano(circle->Vectors().data(), kxCvCircle::size);
 }
 
 kxBool kxCurve::SetCano(const kxVector* vectors, int count) {

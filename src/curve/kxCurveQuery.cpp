@@ -181,6 +181,17 @@ kxCurve kxCurve::AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep) const 
   return AsHandle(adjusted);
 }
 
+kxCurve kxCurve::WithEndAt(kxPrmType end, const kxVector& p, kxCntStat keep) const {
+  const auto otherEnd = [end](const kxCurve& curve) {
+    return end == kxPrmStart ? curve.EndPnt() : curve.StrPnt();
+  };
+  const kxCurve adjusted = AdjPnt(end, p, keep);
+  if (otherEnd(adjusted).IsSame(otherEnd(*this), 0)) return adjusted;
+  kxCurve plain = Copy();
+  plain.ClrCano();
+  return plain.AdjPnt(end, p, keep);
+}
+
 kxCurve kxCurve::AdjVec(kxPrmType end, const kxVector& v) const {
   const Held data(this);
   if (TstDir()) end = end == kxPrmStart ? kxPrmEnd : kxPrmStart;

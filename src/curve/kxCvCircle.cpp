@@ -6,6 +6,7 @@
 
 #include "curve/kxCurve.h"
 #include "curve/kxCvData.h"
+#include "curve/kxCvLine.h"
 #include "element/kxAtData.h"
 #include "foundation/kxBox.h"
 
@@ -54,6 +55,18 @@ void kxCvCircle::Form::Get(kxVector* toCentre, kxVector* toX, kxVector* toY, kxV
   if (toNormal) *toNormal = normal;
   if (toRadius) *toRadius = radius;
   if (toAngle) *toAngle = angle;
+}
+
+bool kxCvCircle::Form::Joins(const kxVector& p, const kxVector& q, double tol) const {
+  const auto isEnd = [&](double t, const kxVector& end) {
+    kxVector place, along;
+    PosDrv(t, &place, &along, nullptr);
+    const kxVector gap = end - place;
+    if (gap.IsZero(tol)) return true;
+    const bool overlaps = t == 0 ? gap * along > 0 : gap * along < 0;
+    return Snap(angle) == 2 * pi && overlaps && gap.Length() <= fewDigits * radius;
+  };
+  return isEnd(0, p) && isEnd(1, q);
 }
 
 void kxCvCircle::Form::Reverse() {
@@ -163,29 +176,50 @@ kxBool kxCvCircle::IsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* 
   return kxTrue;
 }
 
-kxPtr<kxAtData> kxCvCircle::AdjPnt(kxPrmType end, const kxVector& p, kxCntStat) const {
+// The integral along the part is that along its chord, and the area between the two.
+kxVector kxCvCircle::MeanVec(double t0, double t1) const {
+  return kxCvLine::MeanVec(Pos(t0), Pos(t1)) + AreaVec(t0, t1);
+}
+
+kxVector kxCvCircle::AreaVec(double t0, double t1) const {
+  const double turn = form_.angle * (t1 - t0);
+  return form_.radius * form_.radius / 2 * (turn - std::sin(turn)) * form_.normal;
+}
+
+kxPtr<kxAtData> kxCvCircle::AdjPnt(kxPrmType end, const kxVector& p, kxCntStat,
+                                   std::span<kxVector> followers) const {
   const double eps = kxCurEps().Eps1();
-  const kxVector ends[] = {Pos(0), Pos(1)};
+  const kxVector moving = Pos(end == kxPrmEnd), fixed = Pos(end != kxPrmEnd);
+  if (moving.IsSame(p, eps)) return Attr();
   kxCvCircle moved(*this);
-  if (ends[0].IsSame(ends[1], eps)) {
-    moved.Move(p - ends[0]);
+  if (moving.IsSame(fixed, eps)) {
+    moved.Move(p - moving);
+    for (kxVector& q : followers) q.Move(p - moving);
     return moved.Attr();
   }
 
-  // The arc turns and grows about its other end.
   kxAssert(end == kxPrmStart || end == kxPrmEnd);
-  const kxVector fixed = ends[end == kxPrmStart];
-  kxVector from = ends[end == kxPrmEnd] - fixed;
+  kxVector from = moving - fixed;
   const kxVector to = p - fixed;
-  if (from.IsSame(to, eps)) return Attr();
   if (to.IsZero(eps)) return nullptr;
-  moved.Scale(fixed, to.Length() / from.Length());
+
+  // The other end of the followers may be up to the tolerance beside that of the circle.
+  const kxVector held = followers.empty() ? fixed : end == kxPrmStart ? followers.back() : followers.front();
+  const auto change = [&](auto apply) {
+    apply(moved, fixed);
+    for (kxVector& q : followers) apply(q, held);
+  };
+  const auto turn = [&](const kxVector& axis, double angle) {
+    change([&](auto& shape, const kxVector& pivot) { shape.Rotate(pivot, axis, angle); });
+  };
+  const double growth = to.Length() / from.Length();
+  change([&](auto& shape, const kxVector& pivot) { shape.Scale(pivot, growth); });
   if (from * to < 0 && from.IsPara(to, eps)) {  // their cross product is too short to name the axis
-    moved.Rotate(fixed, form_.normal, pi);
+    turn(form_.normal, pi);
     from = -from;
   }
   const kxVector axis = (from % to).Unit(eps * eps);
-  if (!axis.IsZero(eps)) moved.Rotate(fixed, axis, from.Unit(0).Angle(kxVector(to).Unit(0)));
+  if (!axis.IsZero(eps)) turn(axis, from.Unit(0).Angle(kxVector(to).Unit(0)));
   return moved.Attr();
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <span>
 
 #include "foundation/kxMemory.h"
 #include "foundation/kxPtr.h"
@@ -62,6 +63,9 @@ class kxCvCircle final : public kxMemory {
       if (d1) *d1 = radius * angle * (c * y - s * x);
       if (d2) *d2 = -radius * angle * angle * out;
     }
+    // Whether the arc runs from p to q within tol. A whole one may overlap by as much as its angle may have
+    // been rounded.
+    bool Joins(const kxVector& p, const kxVector& q, double tol) const;
     void Reverse();
     template <class OfPoint, class OfDirection>
     void Map(OfPoint ofPoint, OfDirection ofDirection) {
@@ -90,8 +94,14 @@ class kxCvCircle final : public kxMemory {
                  double maxDist) const;
   kxBool IsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* normal, double* radius,
                 double* angle) const;
-  // The attribute of the circle moved so that one end reaches p; null when there is none.
-  kxPtr<kxAtData> AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep) const;
+  double Length(double t0, double t1) const { return form_.radius * form_.angle * (t1 - t0); }
+  kxVector MeanVec(double t0, double t1) const;
+  kxVector AreaVec(double t0, double t1) const;  // of the part, closed by its chord
+  // The attribute of the circle with one end moved to p: an arc turns and grows about its other end, a whole
+  // circle moves. Null when there is none. The control points of its curve can follow; that at the other end
+  // of an arc stays exactly.
+  kxPtr<kxAtData> AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep,
+                         std::span<kxVector> followers = {}) const;
   void Move(const kxVector& d);
   void Rotate(const kxVector& p, const kxVector& axis, double angle);
   void Scale(const kxVector& centre, double factor);

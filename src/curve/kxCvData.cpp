@@ -139,10 +139,15 @@ kxBool kxCvData::CircleIsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVect
   return Circle().IsCirc(centre, x, y, normal, radius, angle);
 }
 
+double kxCvData::CircleLength(double t0, double t1) const { return Circle().Length(t0, t1); }
+kxVector kxCvData::CircleMeanVec(double t0, double t1) const { return Circle().MeanVec(t0, t1); }
+kxVector kxCvData::CircleAreaVec() const { return Circle().AreaVec(0, 1); }
+
 void kxCvData::CircleCopy(kxCvData* result) const { kxAssert(result && result->SetCrc(Circle().Attr())); }
-void kxCvData::CircleAdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, kxCvData* result) const {
+void kxCvData::CircleAdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, std::span<kxVector> followers,
+                            kxCvData* result) const {
   kxAssert(result != nullptr);
-  if (const kxPtr<kxAtData> moved = Circle().AdjPnt(end, p, keep)) kxAssert(result->SetCrc(moved));
+  if (const kxPtr<kxAtData> moved = Circle().AdjPnt(end, p, keep, followers)) kxAssert(result->SetCrc(moved));
 }
 
 void kxCvData::CircleMove(const kxVector& d) {

@@ -142,7 +142,12 @@ class kxCvData : public kxGmData {
                        double maxDist, kxBool useGuess, double guess) const;
   kxBool CircleIsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* normal, double* radius,
                       double* angle, double tol) const;
-  void CircleAdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, kxCvData* result) const;
+  double CircleLength(double t0, double t1) const;
+  kxVector CircleMeanVec(double t0, double t1) const;
+  kxVector CircleAreaVec() const;
+  // The followers are the points of the result.
+  void CircleAdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, std::span<kxVector> followers,
+                    kxCvData* result) const;
   void CircleCopy(kxCvData* result) const;
   void CircleMove(const kxVector& d);
   void CircleRotate(const kxVector& p, const kxVector& axis, double angle);

@@ -250,13 +250,6 @@ void CopyLooseCurves(kxShell* shell) {
   }
 }
 
-kxCurve WithEndAt(const kxCurve& curve, kxPrmType end, const kxVector& position, kxCntStat keep) {
-  const auto isClosed = [](const kxCurve& cv) { return Meets(cv.StrPnt(), cv.EndPnt()); };
-  kxCurve moved = curve.AdjPnt(end, position, keep);
-  if (isClosed(curve) && !isClosed(moved)) moved.ClrCano();
-  return moved;
-}
-
 }  // namespace kxEulerSteps
 
 kxSurface kxEuler0::MainRsf(kxSurface* handle, const kxSurface& sf) { return Replace(handle, sf); }
@@ -345,7 +338,7 @@ kxPoint kxEuler0::MainXpt(kxVertex* v, const kxPoint& pt) {
     if (const kxCurve& curve = *CurveOf(edge); !curve.TstAuto()) {
       const bool staysClosed = h->MateHf()->HfVx() == v;  // its other end has its turn, too
       MainXcv(edge, staysClosed ? curve.AdjPnt(end, pt.PosPrm(), kxCntPosition)
-                                : WithEndAt(curve, end, pt.PosPrm(), kxCntPosition));
+                                : curve.WithEndAt(end, pt.PosPrm(), kxCntPosition));
     }
     h = h->MateHf()->NextHf();
   } while (h != v->VxHf());

@@ -58,7 +58,7 @@ kxCurve Joined(const kxHalf* first, const kxHalf* second) {
   const kxVector& goal = PointOf(growsAtEnd ? second->NextHf() : first).PosPrm();
   if (joint.IsSame(goal, noLength) && Meets(growsAtEnd ? curve.EndPnt() : curve.StrPnt(), goal)) return curve;
   Accept(joint.IsSame(goal, curve.CvTol()));
-  return WithEndAt(curve, growsAtEnd ? kxPrmEnd : kxPrmStart, goal, kxCntTangent);
+  return curve.WithEndAt(growsAtEnd ? kxPrmEnd : kxPrmStart, goal, kxCntTangent);
 }
 
 // Whether the vertex of the half, with the ends of all its curves, counts as being at the position.

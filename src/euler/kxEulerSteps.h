@@ -122,10 +122,6 @@ kxBool makeIsoShell(kxShell* shell);
 // between the same two positions share. The shell must have its geometry to itself.
 void CopyLooseCurves(kxShell* shell);
 
-// The curve with one end moved. A whole exact circle can only follow as a whole, away from its other end: one
-// that is opened loses its exact form.
-kxCurve WithEndAt(const kxCurve& curve, kxPrmType end, const kxVector& position, kxCntStat keep);
-
 // Sets.
 
 inline constexpr int noSet = -1;

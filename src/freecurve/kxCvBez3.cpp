@@ -43,9 +43,13 @@ void kxCvBez3Base::PassPnt(kxTsType, int count, kxDoubleAry* params, kxArray<kxV
   Sample(count, params, points, tol);
 }
 
-double kxCvBez3Base::Length(double t0, double t1) const { return lengthBez3(ctlPnts_.data(), t0, t1); }
-kxVector kxCvBez3Base::MeanVec(double t0, double t1) const { return meanVecBez3(ctlPnts_.data(), t0, t1); }
-kxVector kxCvBez3Base::AreaVec() const { return areaVecBez3(ctlPnts_.data()); }
+double kxCvBez3Base::Length(double t0, double t1) const {
+  return TstCrc() ? CircleLength(t0, t1) : lengthBez3(ctlPnts_.data(), t0, t1);
+}
+kxVector kxCvBez3Base::MeanVec(double t0, double t1) const {
+  return TstCrc() ? CircleMeanVec(t0, t1) : meanVecBez3(ctlPnts_.data(), t0, t1);
+}
+kxVector kxCvBez3Base::AreaVec() const { return TstCrc() ? CircleAreaVec() : areaVecBez3(ctlPnts_.data()); }
 
 kxBool kxCvBez3Base::IsPlanar(kxVector* p, kxVector* normal, double tol) const {
   return FindPlane(ctlPnts_.data(), p, normal, tol);

@@ -117,11 +117,16 @@ auto kxCvCompo::SumOver(double t0, double t1, Measure measure) const {
   return t0 < t1 ? sum : -sum;
 }
 
-double kxCvCompo::Length(double t0, double t1) const { return SumOver(t0, t1, lengthBez3); }
-kxVector kxCvCompo::MeanVec(double t0, double t1) const { return SumOver(t0, t1, meanVecBez3); }
+double kxCvCompo::Length(double t0, double t1) const {
+  return TstCrc() ? CircleLength(t0, t1) : SumOver(t0, t1, lengthBez3);
+}
+kxVector kxCvCompo::MeanVec(double t0, double t1) const {
+  return TstCrc() ? CircleMeanVec(t0, t1) : SumOver(t0, t1, meanVecBez3);
+}
 
 // Of each segment over its chord, and of the triangles from the start to those chords.
 kxVector kxCvCompo::AreaVec() const {
+  if (TstCrc()) return CircleAreaVec();
   kxVector sum;
   for (int i = 0; i < SegNum(); ++i) {
     const kxVector* const p = Seg(i);

@@ -62,7 +62,6 @@ class kxCvCompo final : public kxCvCubic {
   kxBool IsPlanar(kxVector* p, kxVector* normal, double tol) const override;
   kxBool IsLine(kxVector* start, kxVector* end, double tol) const override;
   kxBool IsSame(const kxCvData* other, double tol) const override;
-  kxCvData* Divide(double t0, double t1, kxBool* done, kxCvData** before, kxCvData** after) const override;
   kxCvData* Merge(const kxCvData* previous, const kxCvData* next, kxBool* done, double* t0,
                   double* t1) const override;
   kxKnot Knot(int i) const override;
@@ -109,13 +108,13 @@ class kxCvCompo final : public kxCvCubic {
   int LongestSeg() const;
   std::optional<double> SumOfArcs(double tol) const;
   kxVector SmoothNode(int i) const;  // where the inner node i belongs
-  double SnapToKnot(double t) const;
   template <class Measure>
   auto SumOver(double t0, double t1, Measure measure) const;
 
   Fresh Twin() const override;
   Fresh Piece(double t0, double t1) const override;
   Fresh Join(const kxCvFree& first, const kxCvFree& second, double* joint) const override;
+  double CutAt(double t) const override;
   double EndSpan(kxPrmType end) const override;
   int FarPieces(int i, int step, const kxVector& p, double reach) const override;
   std::optional<kxArc> FindArc(double tol) const override;

@@ -12,17 +12,12 @@ std::unique_ptr<kxCvCompo> kxCvCompo::Smoothed(kxList<double> knots, kxList<kxVe
 }
 
 // A cut within Eps0 of a knot would leave a sliver of a segment.
-double kxCvCompo::SnapToKnot(double t) const {
+double kxCvCompo::CutAt(double t) const {
   const int i = Locate(t);
   for (const double knot : {knots_[i], knots_[i + 1]}) {
     if (std::abs(t - knot) < kxCurEps().Eps0()) return knot;
   }
   return t;
-}
-
-kxCvData* kxCvCompo::Divide(double t0, double t1, kxBool* done, kxCvData** before, kxCvData** after) const {
-  kxAssert(0 <= t0 && t0 <= t1 && t1 <= 1);
-  return kxCvFree::Divide(SnapToKnot(t0), SnapToKnot(t1), done, before, after);
 }
 
 kxCvFree::Fresh kxCvCompo::Piece(double t0, double t1) const {

@@ -140,7 +140,7 @@ kxCvData* kxCvFree::AdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, kxB
   kxCvFree& result = inPlace ? const_cast<kxCvFree&>(*this) : *copy;
   if (TstCrc()) {
     const kxPtr<kxAtData> circle = GetCrc();
-    CircleAdjPnt(end, target, keep, &result);
+    CircleAdjPnt(end, target, keep, result.ctlPnts_, &result);
     if (result.GetCrc() == circle) result.SetCrc(nullptr);  // no circle reaches the target
   }
 
@@ -170,9 +170,10 @@ kxCvData* kxCvFree::AdjVec(kxPrmType end, const kxVector& v) const {
 
 kxCvData* kxCvFree::Divide(double t0, double t1, kxBool* done, kxCvData** before, kxCvData** after) const {
   kxAssert(0 <= t0 && t0 <= t1 && t1 <= 1);
-  Fresh middle = Piece(t0, t1);
-  Fresh first = before && t0 > 0 ? Piece(0, t0) : nullptr;
-  Fresh last = after && t1 < 1 ? Piece(t1, 1) : nullptr;
+  const double from = CutAt(t0), to = CutAt(t1);
+  Fresh middle = Piece(from, to);
+  Fresh first = before && from > 0 ? Piece(0, from) : nullptr;
+  Fresh last = after && to < 1 ? Piece(to, 1) : nullptr;
   if (before) *before = first.release();
   if (after) *after = last.release();
   if (done) *done = kxTrue;
@@ -259,6 +260,45 @@ kxBool kxCvCubic::IsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* n
   if (radius) *radius = arc->radius;
   if (angle) *angle = arc->angle;
   return kxTrue;
+}
+
+// The free form runs less evenly than the circle, and a little beside it: it is cut where it passes the
+// circle's places, and the cuts are moved onto these.
+kxCvData* kxCvCubic::Divide(double t0, double t1, kxBool* done, kxCvData** before, kxCvData** after) const {
+  if (!TstCrc()) return kxCvFree::Divide(t0, t1, done, before, after);
+  kxAssert(0 <= t0 && t0 <= t1 && t1 <= 1);
+  const Fresh freeForm = Twin();
+  kxVector start, end;
+  const double from = CutBeside(*freeForm, t0, &start), to = std::max(from, CutBeside(*freeForm, t1, &end));
+  std::unique_ptr<kxCvData> middle(freeForm->Divide(from, to, done, before, after));
+
+  const auto moveCut = [](kxCvData* piece, kxPrmType side, const kxVector& place) {
+    if (piece) piece->AdjPnt(side, place, kxCntTangent, kxTrue);
+  };
+  if (t0 > 0) {
+    if (before) moveCut(*before, kxPrmEnd, start);
+    moveCut(middle.get(), kxPrmStart, start);
+  }
+  if (t1 < 1) {
+    moveCut(middle.get(), kxPrmEnd, end);
+    if (after) moveCut(*after, kxPrmStart, end);
+  }
+  return middle.release();
+}
+
+// Newton steps to where the free form of an exact arc crosses the radius to the circle's place at t.
+double kxCvCubic::CutBeside(const kxCvFree& freeForm, double t, kxVector* place) const {
+  constexpr int mostSteps = 10;
+  kxVector along, pos, speed;
+  CirclePosDrv(t, place, &along, nullptr);
+  if (t == 0 || t == 1) return t;
+  for (int i = 0; i < mostSteps; ++i) {
+    freeForm.PosDrv(t, &pos, &speed, nullptr);
+    const double step = (*place - pos) * along / (speed * along);
+    if (!(std::abs(step) > kxCurEps().EpsTiny())) break;
+    t = std::clamp(t + step, 0.0, 1.0);
+  }
+  return t;
 }
 
 // An arc may take twice the samples: a kink shows most on a round edge.

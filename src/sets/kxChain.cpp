@@ -12,7 +12,7 @@ namespace {
 kxCurve CurveFrom(const kxVertex* vertex, const kxCurve& side) {
   const kxCurve curve = side.NoList(vertex->PrMdl()->MdlTol());
   if (kxPosition(vertex).IsSame(curve.StrPnt(), kxCurEps().Eps1())) return curve;
-  return curve.AdjPnt(kxPrmStart, kxPosition(vertex), kxCntTangent);
+  return curve.WithEndAt(kxPrmStart, kxPosition(vertex), kxCntTangent);
 }
 
 // Whether the way from b along its loop to a, or round to itself, is shorter than that from a.

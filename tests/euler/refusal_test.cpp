@@ -1,5 +1,6 @@
 // What the operators refuse, and with which error. A refused call has changed nothing and called no hook.
 #include <cmath>
+#include <numbers>
 
 #include "scene.h"
 
@@ -101,6 +102,10 @@ TEST_F(Refusals, Points) {
 
 TEST_F(Refusals, CurvesThatTheSetDoesNotTakeOrThatMissTheirVertices) {
   const kxVector a, b(4, 0, 0);
+  const kxVector beside[] = {{1, 2, 0}, {2, 0, 1e-5}, {-1, 0, 0},
+                             {0, 1, 0}, {0, 0, -1},   {std::numbers::pi, 0, 0}};
+  kxCurve elsewhere = Bezier(a, b);
+  ASSERT_TRUE(elsewhere.SetCano(beside, 6));
   const struct {
     kxSsType type;
     kxCurve curve;
@@ -111,6 +116,7 @@ TEST_F(Refusals, CurvesThatTheSetDoesNotTakeOrThatMissTheirVertices) {
                {kxSsAll, kxCurve().Line(a, b, 0.0), "InvEuler"},
                {kxSsAll, kxCurve().Line(a, b, nullptr), "InvEuler"},
                {kxSsAll, Polyline(a, b), "InvEuler"},
+               {kxSsAll, elsewhere, "Assert"},
                {kxSsAll, Bezier(b, a), "Assert"},
                {kxSsAll, Bezier(a, {4, 2e-6, 0}, 1e-3), "Assert"}};
   kxPoint end = Point(b);

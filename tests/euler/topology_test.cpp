@@ -210,8 +210,10 @@ TEST_F(Topology, AWholeCircleIsExactUntilItIsOpened) {
     return Draw(Dot(start), start, curve)->MateHf();
   };
   const auto expectOnVertices = [](const kxHalf* h, bool isExact) {
-    EXPECT_TRUE(Near(On(h->Curve3D(), 0), At(h)) && Near(On(h->Curve3D(), 1), At(h->MateHf())));
-    EXPECT_EQ(h->HfEd()->EdCv()->IsCano(nullptr, nullptr, kxTrue) != 0, isExact);
+    const kxCurve curve = h->Curve3D();
+    EXPECT_TRUE(Near(On(curve, 0), At(h)) && Near(On(curve, 1), At(h->MateHf())));
+    EXPECT_TRUE(Near(curve.StrPnt(), At(h)) && Near(curve.EndPnt(), At(h->MateHf())));
+    EXPECT_EQ(curve.IsCano(nullptr, nullptr, kxTrue) != 0, isExact);
   };
 
   kxHalf* h = circle();
@@ -233,8 +235,22 @@ TEST_F(Topology, AWholeCircleIsExactUntilItIsOpened) {
   kxCurve whole = circle()->Curve3D();
   h = Dot(start);
   euler->Mef(h, h, &whole);  // with one vertex, it follows as a whole
-  euler->Xpt(h->HfVx(), Point({2, -0.1, 0}));
+  Step([&] { euler->Xpt(h->HfVx(), Point({2, -0.1, 0})); });
   expectOnVertices(h, true);
+  EXPECT_TRUE(h->Curve3D().BndBox(kxBoxWhole, 0).IntPnt({0, -2.1, 0}));
+}
+
+// Without a surface, the length, the box and the shape of a face go by the control points.
+TEST_F(Topology, AnExactArcFollowsItsVertexWithAllPoints) {
+  const kxVector start, end(2, 0, 0), target(2, 1.5, 1);
+  kxHalf* const h = Draw(Dot(start), end, HalfCircle(start, end))->MateHf();
+  Step([&] { euler->Xpt(h->MateHf()->HfVx(), Point(target)); });
+  const kxCurve arc = h->Curve3D();
+  kxCurve plain = arc.Copy();
+  plain.ClrCano();
+  EXPECT_TRUE(Near(On(plain, 0.5), On(arc, 0.5)) && Near(arc.StrPnt(), start, 0) &&
+              Near(arc.EndPnt(), target, 0));
+  EXPECT_NEAR(arc.Length(0, 1), 1.5707963267948966 * target.Length(), 1e-12);
 }
 
 // In a coarse model, vertices count as one that are too far apart for the ends of curves.

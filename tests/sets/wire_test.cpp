@@ -27,6 +27,9 @@ TEST_F(Wires, HaveOneVertexWhereEndsMeet) {
   const auto corner = [&](const kxVector& end) {
     return BoundOf({Straight(o, x), Bow(x + near, y, z), Bow(y, end, z)});
   };
+  const double turn = 2 * std::numbers::pi;
+  kxCurve circle = kxCurve().Circ(x, o, z, kxDoubleAry(&turn, 1, 0), 1e-3, 0);
+  ASSERT_TRUE(circle.SetCano(0.01));
   const struct {
     const char* name;
     kxArray<kxBound> bounds;
@@ -42,6 +45,10 @@ TEST_F(Wires, HaveOneVertexWhereEndsMeet) {
       {"apart with the same sum", ArrayOf({path(o, x), path(z, x + across)}), {2, 0, 2, 4}, kxCsOpen},
       {"doubled", ArrayOf({path(o, x), path(o, x)}), {1, 0, 2, 2}, kxCsClosed},
       {"star", ArrayOf({path(o, x), path(y, o), path(near, z)}), {1, 0, 3, 4}, kxCsBranched},
+      {"an exact circle after a gap",
+       ArrayOf({BoundOf({Straight(o, x + near), circle})}),
+       {1, 0, 2, 2},
+       kxCsBranched},
       {"an empty bound between", ArrayOf({path(o, x), kxBound(), path(x, y)}), {1, 0, 2, 3}, kxCsOpen},
       {"short sides at both ends",
        ArrayOf({BoundOf({Straight(o, 9e-4 * x), Straight(9e-4 * x, x), Straight(x, y), Straight(y, -9e-4 * x),
