@@ -23,10 +23,7 @@ double DistanceTo(const kxArc& circle, const kxVector& p) {
   return std::hypot(height, (d - height * circle.normal).Length() - circle.radius);
 }
 
-bool IsOnCircle(const kxArc& circle, const kxVector& p) {
-  return p.OnPlane(circle.centre, circle.normal, kxCurEps().Eps1()) &&
-         kxCurEps().IsSame21((p - circle.centre).Length2(), circle.radius, -1);
-}
+bool IsOnCircle(const kxArc& circle, const kxVector& p) { return DistanceTo(circle, p) <= kxCurEps().Eps1(); }
 
 // The circle that runs from p through q to r; its angle is left open.
 std::optional<kxArc> CircleThrough(const kxVector& p, const kxVector& q, const kxVector& r) {

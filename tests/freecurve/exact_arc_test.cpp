@@ -160,4 +160,18 @@ TEST_F(ExactArc, IsFoundOnlyWhereItMeetsItsEnds) {
   }
 }
 
+TEST_F(ExactArc, IsFoundInPointsOfSinglePrecision) {
+  Dice dice;
+  for (int round = 0; round < 300; ++round) {
+    const double angle = dice.Between(3, 6.2);
+    kxCurve arc = Arc(300, std::vector(4, angle / 4));
+    arc.Rotate(origin, kxVector(dice.Between(-1, 1), 1, 1).Unit(0), angle).Move({0, 0, dice.Between(0, 300)});
+    kxArray<kxVector> nodes, tangents;
+    kxDoubleAry knots;
+    arc.Segment(&knots, &nodes, &tangents);
+    for (kxVector& p : nodes) p = kxVector(float(p.X()), float(p.Y()), float(p.Z()));
+    EXPECT_TRUE(kxCurve().Compo(knots, nodes, tangents, 0, 0).SetCano(0.01)) << "round " << round;
+  }
+}
+
 }  // namespace
