@@ -12,6 +12,7 @@ namespace {
 constexpr double fewestSteps = 10, mostSteps = 100;  // over a whole span
 constexpr double stepDensity = 0.001;                // the square of the steps for each tolerance of length
 constexpr double shortestStep = 10;                  // in the parameter, in tolerances
+constexpr int degreesAStep = 2;                      // at most: else two rules may agree by chance on a wave
 constexpr int stepsReckoned = 20;                    // a span, when the tolerance is shared out
 constexpr int deepest = 5;                           // halvings of one step
 constexpr double simpsonSlack = 20;  // Simpson's rule may move by so many tolerances when halved
@@ -59,14 +60,15 @@ class QyCrvLengths {
     return Integrate(a, left, middle, depth - 1, tol / 2) + Integrate(middle, right, b, depth - 1, tol / 2);
   }
 
-  // More for a long span, fewer for a part of it, and none shorter than it pays.
+  // More for a long span, fewer for a part of it, none shorter than it pays, but enough for its degree.
   int Steps(double covered, double tol) const {
     const double estimate = Integrate(At(-width_ / 2), At(0), At(width_ / 2), 0, tol);
     const double whole =
         std::min(mostSteps, std::max(fewestSteps, std::round(std::sqrt(stepDensity * estimate / tol))));
     const double part = std::round(whole * covered / width_) + 1;
+    const double needed = std::max(1.0, std::round(degree_ / degreesAStep * covered / width_));
     return static_cast<int>(
-        std::max(1.0, std::min({whole, part, std::round(covered / (shortestStep * tol))})));
+        std::max(needed, std::min({whole, part, std::round(covered / (shortestStep * tol))})));
   }
 
   const kxVector* coefs_;

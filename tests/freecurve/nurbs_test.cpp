@@ -209,6 +209,20 @@ TEST_F(BSpline, EachSpanIsMeasuredByItself) {
   EXPECT_NEAR(Spline(2, {}, {origin, 2000 * xAxis, 1000 * xAxis}).Length(0, 1), 5000.0 / 3, 1e-3);
 }
 
+// A short span of a high degree still has many waves.
+TEST_F(BSpline, EachWaveOfASpanIsMeasured) {
+  constexpr double knot = 0.95;
+  constexpr int sides = 400;
+  Dice dice;
+  for (int i = 0; i < 1000; ++i) {
+    const kxCurve curve = dice.Over(25, {knot}).Curve();
+    const auto at = [&](int k) { return PointAt(curve, knot + (1 - knot) * k / sides); };
+    double length = 0;
+    for (int k = 0; k < sides; ++k) length += (at(k + 1) - at(k)).Length();
+    ASSERT_NEAR(curve.Length(knot, 1), length, 0.004 * length) << i;
+  }
+}
+
 TEST_F(BSpline, AStraightOneIsALineAndNoPlane) {
   const kxCvNurbs straight = Spline(3, {}, {origin, 2.5 * xAxis, xAxis, 3 * xAxis});
   kxVector end;
