@@ -1,5 +1,5 @@
 // The Euler operators as a host calls them: each with the one that takes it back, logged, on one spot of
-// shells that grow; a whole step that builds a box; and the search for instances.
+// shells that grow; whole steps, which build a box or split a face; and the search for instances.
 #include <benchmark/benchmark.h>
 
 #include <string>
@@ -229,24 +229,30 @@ void BoxByBasicOperations(const World& w) {
       });
 }
 
-// Beside a shell of that many faces. The last undo leaves the model as it was.
-void BoxStep(benchmark::State& state, void (*build)(const World&)) {
+void SplitFace(const World& w) {
+  kxHalf* const half = w.model->TopShl()->TopFc()->OutLp()->LpHf();
+  w.euler->Mef(half, half->PrevHf(), nullptr);
+}
+
+// In a model whose only shell has that many faces. The last undo leaves it as it was.
+void Step(benchmark::State& state, void (*edit)(const World&), int newFaces) {
   const World w(static_cast<int>(state.range(0)));
   w.history->LcOpen(w.model, kxFalse, 0);
   w.history->LcClose(w.model, nullptr);  // the first check is of all
   const int faces = w.model->MaxFcID();
   for (auto _ : state) {
     w.history->LcOpen(w.model, kxFalse, 0);
-    build(w);
+    edit(w);
     w.history->LcClose(w.model, nullptr);
     w.history->LcUndo(w.model);
     w.history->LcRedo(w.model);
-    if (w.model->MaxFcID() != faces + 6) state.SkipWithError("no box");
+    if (w.model->MaxFcID() != faces + newFaces) state.SkipWithError("wrong result");
     w.history->LcUndo(w.model);
   }
 }
-BENCHMARK_CAPTURE(BoxStep, operators, BoxByOperators)->Arg(100)->Arg(3000)->Arg(100000)->MinTime(0.1);
-BENCHMARK_CAPTURE(BoxStep, basic, BoxByBasicOperations)->Arg(100)->Arg(3000)->Arg(100000)->MinTime(0.1);
+BENCHMARK_CAPTURE(Step, box, BoxByOperators, 6)->Arg(100)->Arg(3000)->Arg(100000)->MinTime(0.1);
+BENCHMARK_CAPTURE(Step, basicBox, BoxByBasicOperations, 6)->Arg(100)->Arg(3000)->Arg(100000)->MinTime(0.1);
+BENCHMARK_CAPTURE(Step, split, SplitFace, 1)->Arg(1000)->Arg(200000)->MinTime(0.1);
 
 void FindInstances(benchmark::State& state, const World& w, int classes) {
   for (auto _ : state) {

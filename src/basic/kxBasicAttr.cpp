@@ -75,11 +75,10 @@ struct kxEdit::Attr {
 
   // The geometry of a changed element is to be worked out anew.
   template <class Owner, class Handle>
-  static void Reset(Owner* owner, kxShell* shell, Handle* handle) {
+  static void Reset(Owner* owner, Handle* handle) {
     if (!handle) return;
     kxAssert(handle->ElID() >= 1 && handle->TpElem() == owner);
     Touch(owner);
-    Touch(shell);
     handle->ClrWork(kxWork::derived);
     if (handle->TstAuto()) handle->data_ = nullptr;
   }
@@ -173,12 +172,12 @@ void kxBasic0::SetWorkEl(kxFace* face, kxBool on) {
 void kxBasic0::ChgIntplFc(kxFace* face) {
   kxAssert(face && face->ElType() == kxElFace && face->ElID() >= 1);
   face->ClrWork(kxWork::hasNormal);
-  Attr::Reset(face, face->shell_, face->surface_);
+  Attr::Reset(face, face->surface_);
 }
 
 void kxBasic0::ChgIntplEd(kxEdge* edge) {
   kxAssert(edge && edge->ElType() == kxElEdge && edge->ElID() >= 1);
-  Attr::Reset(edge, edge->shell_, edge->curve_);
+  Attr::Reset(edge, edge->curve_);
 }
 
 void kxBasic0::ChgIntplFcAdj(kxFace* face, kxBool withNeighbours) {

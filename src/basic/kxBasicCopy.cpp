@@ -433,10 +433,10 @@ void kxBasic0::MrgShl(kxShell* shell, kxFace* face) {
     memo.keptFace = shell->topFace_->ElID();
     log->HMrgShl(face->ElID(), shell->ElID(), part->ElID(), memo);
   }
+  kxEdit::Touch(shell);
   Copy::MoveAll(part->topFace_, shell->topFace_, shell);
   Copy::MoveAll(part->topEdge_, shell->topEdge_, shell);
   Copy::MoveAll(part->topVertex_, shell->topVertex_, shell);
-  kxEdit::Touch(shell);
   Copy::LeaveGroup(part);
   kxEdit::Delete(model, part);
 }

@@ -127,7 +127,6 @@ struct kxEdit::Geom {
     handle->SetFlag(Handle::carriedBit);
     if (!handle->data_) handle->SetFlag(Handle::autoBit);
     Touch(carrier);
-    Touch(carrier->shell_);
     if (log) (log->*K::tied)(carrier->ElID(), handle->ElID());
   }
   template <class Handle>
@@ -141,7 +140,6 @@ struct kxEdit::Geom {
     K::Reset(basic, carrier);
     if (log) (log->*K::detached)(carrier->ElID(), handle->ElID());
     Touch(carrier);
-    Touch(carrier->shell_);
     K::In(carrier) = nullptr;
     handle->ClrFlag(Handle::carriedBit | Handle::autoBit);
     handle->owner_ = model;

@@ -314,10 +314,10 @@ double kxBasic0::ChgTol(kxModel* model, double tol) {
 
 void kxEdit::SetTolerance(kxModel* model, double tol) {
   if (tol == model->tolerance_) return;
+  model->DoubtAll();
   for (kxCurve* curve = model->End3Cv(); curve; curve = curve->MdlPrev()) {
     kxEdge* const edge = curve->CvEd();
     Touch(edge);
-    Touch(edge->shell_);
     for (const kxHalf* half : {edge->left_, edge->right_}) Touch(half->loop_->face_);
     if (curve->TstAuto()) {
       kxAssert(curve->tol_ == 0);
@@ -328,7 +328,6 @@ void kxEdit::SetTolerance(kxModel* model, double tol) {
   for (kxPoint* point = model->End3Pt(); point; point = point->MdlPrev()) {
     kxVertex* const vertex = point->PtVx();
     Touch(vertex);
-    Touch(vertex->shell_);
     point->tol_ = tol;
   }
   model->hash_->ForEach([tol](const auto& slot) {
@@ -336,6 +335,5 @@ void kxEdit::SetTolerance(kxModel* model, double tol) {
     if (slot.type == kxElCurve) Model::SetLooseTol(static_cast<kxCurve*>(slot.element), tol);
   });
   model->tolerance_ = tol;
-  model->DoubtAll();
   if (model == kx_World->CurMdl()) kx_Eps->SetEpsMdl(tol);
 }

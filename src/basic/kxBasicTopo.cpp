@@ -94,8 +94,7 @@ struct kxEdit::Topo {
 
   static void TouchAround(kxVertex* vertex, const kxHalf* h) {
     Touch(vertex);
-    Touch(h->loop_->face_);
-    Touch(vertex->shell_);
+    Touch(h->loop_);
   }
 };
 
@@ -206,7 +205,7 @@ void kxBasic0::Mve(kxHalf* h) {
   start->half_ = left;
   vertex->half_ = right;
   Topo::TouchAround(start, h);
-  kxEdit::Touch(mate->loop_->face_);
+  kxEdit::Touch(mate->loop_);
   kxEdit::Touch(h->edge_);
   if (log) log->HMve(h->ElID(), right->ElID(), left->ElID(), edge->ElID(), vertex->ElID());
 }
@@ -233,7 +232,7 @@ void kxBasic0::Kve(kxHalf* h) {
   start->half_ = next;
   Topo::TouchAround(start, next);
   kxEdit::Touch(next->edge_);
-  kxEdit::Touch(prev->loop_->face_);
+  kxEdit::Touch(prev->loop_);
   kxEdit::Delete(model, vertex);
   kxEdit::Delete(model, edge);
 }
@@ -259,7 +258,7 @@ void kxBasic0::Svme(kxHalf* h1, kxHalf* h2) {
   start->half_ = left;
   vertex->half_ = right;
   Topo::TouchAround(start, h1);
-  kxEdit::Touch(h2->loop_->face_);
+  kxEdit::Touch(h2->loop_);
   if (log) log->HSvme(h1->ElID(), h2->ElID(), right->ElID(), left->ElID(), edge->ElID(), vertex->ElID());
 }
 
@@ -285,7 +284,7 @@ void kxBasic0::Jvke(kxHalf* h1, kxHalf* h2) {
   Topo::SetVertex(next2, next1, kept);
   kept->half_ = next2;
   Topo::TouchAround(kept, next2);
-  kxEdit::Touch(next1->loop_->face_);
+  kxEdit::Touch(next1->loop_);
   kxEdit::Delete(model, vertex);
   kxEdit::Delete(model, edge);
 }
@@ -297,7 +296,7 @@ void kxBasic0::XchgHf(kxEdge* edge) {
   if (log) log->HXchgHf(edge->ElID());
   std::swap(edge->left_, edge->right_);
   if (edge->curve_ && !edge->curve_->TstAuto()) edge->curve_->TglDir();
-  kxEdit::Touch(edge);
+  edge->SetWork(kx_World->MdfWork());  // no Touch: the edge is as valid as it was, and its shell unchanged
 }
 
 void kxBasic0::Mef(kxHalf* h1, kxHalf* h2) {
@@ -443,7 +442,6 @@ void kxBasic0::Kfmrh(kxFace* face, kxLoop* loop) {
   loop->RelFc();
   loop->AddFc(face);
   kxEdit::Touch(face);
-  kxEdit::Touch(face->shell_);
   kxEdit::Delete(model, oldFace);
 }
 
@@ -464,7 +462,6 @@ kxFace* kxBasic0::Mfkrh(kxLoop* loop) {
   loop->AddFc(newFace);
   newFace->outer_ = loop;
   kxEdit::Touch(face);
-  kxEdit::Touch(face->shell_);
   if (log) log->HMfkrh(face->ElID(), loop->ElID(), newFace->ElID());
   return face;
 }
@@ -491,7 +488,6 @@ kxFace* kxBasic0::RingMv(kxLoop* loop, kxFace* face, kxLoop** formerOuter) {
     }
     kxEdit::Touch(from);
     kxEdit::Touch(face);
-    kxEdit::Touch(from->shell_);
   }
   if (formerOuter) *formerOuter = former;
   return from;

@@ -71,8 +71,14 @@ struct kxEdit {
   // Takes a topology element out of the index and deletes it.
   static void Delete(kxModel* model, kxElem* element);
 
-  // Marks elements as changed, with the work bits that the world reserved for it.
-  static void Touch(kxElem* element) { element->SetWork(kx_World->MdfWork()); }
+  // For every face, loop, edge and vertex that gets other halves, loops or geometry, or for a shell that
+  // changes as a whole: marks it as changed, with the work bits that the world reserved for it, and calls it
+  // into doubt.
+  template <class Member>
+  static void Touch(Member* member) {
+    member->shell_->Touch(member);
+  }
+  static void Touch(kxLoop* loop) { loop->face_->shell_->Touch(loop); }
   static void Touch(kxShell* shell) { shell->Touch(); }
   static void TouchGrp(kxElem* element) {  // a group, or a member of one
     element->SetWork(kx_World->MdfWork() & ~kxWork::changed);

@@ -120,7 +120,7 @@ void kxGmHandle<Self, Data>::LeaveModel() {
   kxModel* const model = owner_->PrMdl();
   const auto leave = [](auto* carrier, Self*& slot) {
     slot = nullptr;
-    carrier->shell_->Touch();
+    carrier->shell_->Touch(carrier);
   };
   if (kxTpElem* const carrier = TpElem()) {
     if constexpr (std::is_same_v<Self, kxPoint>)

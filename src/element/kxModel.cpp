@@ -213,6 +213,8 @@ kxStat kxModel::IsStillValid() {
   if (std::exchange(checkedEps_, eps) != eps) DoubtAll();
   kxStat stat = areGroupsInDoubt_ ? ChkGroups() : kxStatOk;
   areGroupsInDoubt_ = stat != kxStatOk;
+  for (const kxTpElem* member : doubts_.All()) kxShell::Recheck(member);
+  doubts_.Clear();
   for (kxShell* next = inDoubt_; next;) {
     kxShell* const shell = std::exchange(next, next->nextInDoubt_);
     const kxStat own = shell->IsValid();

@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "element/kxDoubts.h"
 #include "element/kxElHash.h"
 #include "element/kxGroup.h"
 #include "element/kxShell.h"
@@ -123,8 +124,8 @@ class kxModel final : public kxTpEnv {
   bool StripTemps();  // false when there can't have been any
   void LowerMaxIDs();
 
-  // The short check (IsStillValid) takes a shell or the groups for valid as long as nobody has called them
-  // into doubt since they passed it.
+  // The short check (IsStillValid) takes the groups, a shell, or one of its members for valid as long as
+  // nobody has called them into doubt since they passed it.
   void DoubtGroups() { areGroupsInDoubt_ = true; }
   void DoubtAll();
 
@@ -145,6 +146,7 @@ class kxModel final : public kxTpEnv {
   bool hasIndex_;
   bool areGroupsInDoubt_ = false;
   kxShell* inDoubt_ = nullptr;             // the first of a list
+  kxDoubts doubts_;                        // the members in doubt of other shells
   std::array<double, 3> checkedEps_ = {};  // the tolerances with which IsStillValid last ran
   std::uint64_t tempsStripped_ = 0;        // the world's count of temporary attributes at the last StripTemps
 };

@@ -39,6 +39,7 @@ class kxVertex final : public kxTpElem {
   kxHalf* VxHf() const { return half_; }  // one of the halves that start here
   kxPoint* VxPt() const { return point_; }
   kxStat IsValid() const;
+  kxStat IsValidAround() const;  // with the edges here, but for those that the short check looks at anyway
 
  protected:
   explicit kxVertex(kxShell* shell);
@@ -166,6 +167,7 @@ class kxFace final : public kxTpElem {
   // as for a bent face with holes, with three edges, or with a B-spline edge above degree 3.
   kxSurface IntplSf(kxBool interp, kxBool planeOnly, kxBool force) const;
   kxStat IsValid() const;
+  kxStat IsValidAlone() const;  // the same without its loops
 
  protected:
   explicit kxFace(kxShell* shell);
@@ -200,6 +202,7 @@ class kxShell final : public kxTpElem {
   KX_EDITORS
   friend class kxEdge;
   friend class kxFace;
+  friend class kxLoop;
   friend class kxModel;
   friend class kxVertex;
 
@@ -253,7 +256,11 @@ class kxShell final : public kxTpElem {
 
   kxFace* FcSeg() const { return faceSegment_; }
 
-  void Touch();  // marks it as changed, and calls it into doubt
+  // Marks the shell as changed and calls it into doubt: all of it, or only a face, an edge or a vertex, which
+  // is marked, too, or a loop, whose face is.
+  void Touch();
+  void Touch(kxTpElem* member);
+  void Touch(kxLoop* loop);
 
  private:
   // A member joins and leaves one of the rings.
@@ -262,9 +269,14 @@ class kxShell final : public kxTpElem {
   template <class T>
   static void Leave(kxShell* shell, T* kxShell::*head, T* member, bool isReady);
 
-  // Into and out of the model's list of shells that are not known to be valid.
+  // Into and out of the model's lists of what is not known to be valid: the whole shell, or one of its
+  // members.
   void Doubt();
   void Trust();
+  void Doubt(kxTpElem* member);
+  void Trust(kxTpElem* member);
+  // Looks at a member in doubt. One that isn't valid calls its whole shell into doubt.
+  static void Recheck(const kxTpElem* member);
 
   kxModel* model_;
   kxShell* next_ = nullptr;

@@ -5,9 +5,11 @@
 #include <functional>
 #include <vector>
 
+#include "basic/kxEdit.h"
 #include "element/kxAtData.h"
 #include "element/kxAtNames.h"
 #include "support/by_hand.h"
+#include "support/curves.h"
 #include "support/dump.h"
 #include "support/maths.h"
 #include "support/raised.h"
@@ -139,10 +141,11 @@ TEST_F(ShellTest, BoxesSkipMissingGeometry) {
 }
 
 // Damages, one at a time, to a model of two groups, a square and a dot, and what the model's check answers.
+// The short check answers the same, when the changed member or shell has been touched.
 TEST_F(ShellTest, IsValidFindsEveryBrokenLink) {
   kxShell* const shell = Square();
   kxShell* const other = ByHand::Lamina(model, {{0, 0, 1}, {1, 0, 1}, {1, 1, 1}});
-  ByHand::Give<kxSfSet>(shell, 0);
+  ByHand::Give<kxSfSet>(shell, kxSsAll);
   ByHand::Give<kxSfSet>(other, 0);
   kxGroup* const parent = ByHand::Make<kxGroup>(model);
   kxGroup* const child = ByHand::Make<kxGroup>(model);
@@ -156,6 +159,9 @@ TEST_F(ShellTest, IsValidFindsEveryBrokenLink) {
   kxFace* const face = shell->TopFc();
   kxLoop* const loop = face->OutLp();
   kxHalf* const half = loop->LpHf();
+  const kxHalf* const arriving = vertex->VxHf()->PrevHf();
+  const kxVector a = arriving->Point3D().PosPrm(), b = vertex->VxPt()->PosPrm();
+  ByHand::Bend(arriving->HfEd(), kxCurve(test::NewBezier({a, a, b, b}), model->MdlTol()));
 
   using Restore = std::function<void()>;
   const auto Set = [](auto& link, auto value) -> Restore {
@@ -177,20 +183,29 @@ TEST_F(ShellTest, IsValidFindsEveryBrokenLink) {
     std::function<Restore()> apply;
     const char* error;  // or none, and the state
     kxStat stat = kxStatOk;
+    bool ofShell = false;  // as a whole
   } cases[] = {
       {"none", [] { return [] {}; }, "", kxStatOk},
       {"vertex without point", [&] { return Set(Access::Point(vertex), nullptr); }, "", kxStatIncomplete},
+      {"vertex away from its curves",
+       [&]() -> Restore {
+         vertex->VxPt()->PtData()->Move({1, 0, 0});
+         return [=] { vertex->VxPt()->PtData()->Move({-1, 0, 0}); };
+       },
+       "", kxStatIncomplete},
       {"edge without curve", [&] { return Set(Access::Curve(edge), nullptr); }, "", kxStatIncomplete},
-      {"shell without set", [&] { return Set(Access::Set(shell), nullptr); }, "", kxStatIncomplete},
+      {"shell without set", [&] { return Set(Access::Set(shell), nullptr); }, "", kxStatIncomplete, true},
 
       {"vertex without half", [&] { return Set(Access::Half(vertex), nullptr); }, "Destroyed"},
       {"vertex with a half of another", [&] { return Set(Access::Half(vertex), vertex->VxHf()->NextHf()); },
        "Destroyed"},
-      {"vertex of another shell", [&] { return Set(Access::Shell(vertex), other); }, "Destroyed"},
-      {"vertex without shell", [&] { return Set(Access::Shell(vertex), nullptr); }, "Destroyed"},
+      {"vertex of another shell", [&] { return Set(Access::Shell(vertex), other); }, "Destroyed", kxStatOk,
+       true},
+      {"vertex without shell", [&] { return Set(Access::Shell(vertex), nullptr); }, "Destroyed", kxStatOk,
+       true},
       {"vertex ring cut", [&] { return Set(Access::Next(vertex), nullptr); }, "Destroyed"},
       {"vertex ring short-circuited", [&] { return Set(Access::Next(vertex->NextVx()), vertex->NextVx()); },
-       "Destroyed"},
+       "Destroyed", kxStatOk, true},
       {"vertex with another's point", [&] { return Set(Access::Point(vertex), other->TopPt()); },
        "Destroyed"},
       {"half without vertex", [&] { return Set(Access::Vertex(half), nullptr); }, "Destroyed"},
@@ -211,10 +226,14 @@ TEST_F(ShellTest, IsValidFindsEveryBrokenLink) {
       {"face without outer loop", [&] { return Set(Access::Outer(face), nullptr); }, "Destroyed"},
       {"face with another's outer loop", [&] { return Set(Access::Outer(face), other->TopFc()->OutLp()); },
        "Destroyed"},
-      {"shell without faces", [&] { return Set(Access::TopFace(shell), nullptr); }, "Destroyed"},
-      {"shell without vertices", [&] { return Set(Access::TopVertex(shell), nullptr); }, "Destroyed"},
-      {"shell with another's set", [&] { return Set(Access::Set(shell), other->ShlGm()); }, "Destroyed"},
-      {"shell without model", [&] { return Set(Access::Model(shell), nullptr); }, "Destroyed"},
+      {"shell without faces", [&] { return Set(Access::TopFace(shell), nullptr); }, "Destroyed", kxStatOk,
+       true},
+      {"shell without vertices", [&] { return Set(Access::TopVertex(shell), nullptr); }, "Destroyed",
+       kxStatOk, true},
+      {"shell with another's set", [&] { return Set(Access::Set(shell), other->ShlGm()); }, "Destroyed",
+       kxStatOk, true},
+      {"shell without model", [&] { return Set(Access::Model(shell), nullptr); }, "Destroyed", kxStatOk,
+       true},
       {"shell not in its group", [&] { return Set(Access::Group(shell), nullptr); }, "Destroyed"},
       {"parent that does not know its child", [&] { return Set(Access::Children(parent), nullptr); },
        "Destroyed"},
@@ -230,12 +249,21 @@ TEST_F(ShellTest, IsValidFindsEveryBrokenLink) {
       {"model not in the index", [&] { return SetID(model, 7); }, "Destroyed"},
   };
   for (const auto& c : cases) {
+    SCOPED_TRACE(c.damage);
+    ASSERT_EQ(kx_World->IsStillValid(), kxStatOk);
+    kxEdit::TouchGrp(parent);
+    if (c.ofShell) {
+      kxEdit::Touch(shell);
+    } else {
+      kxEdit::Touch(vertex), kxEdit::Touch(edge), kxEdit::Touch(loop), kxEdit::Touch(half->HfEd());
+    }
     const Restore restore = c.apply();
     kxStat stat = kxStatOk;
-    EXPECT_EQ(Raised([&] { stat = kx_World->IsValid(); }), c.error) << c.damage;
-    EXPECT_EQ(stat, c.stat) << c.damage;
+    EXPECT_EQ(Raised([&] { stat = kx_World->IsValid(); }), c.error);
+    EXPECT_EQ(stat, c.stat);
+    ExpectShortCheckIsFull();
     restore();
-    ASSERT_EQ(kx_World->IsValid(), kxStatOk) << c.damage;
+    ASSERT_EQ(kx_World->IsValid(), kxStatOk);
   }
 }
 

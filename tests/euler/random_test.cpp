@@ -85,10 +85,12 @@ class RandomOperators : public EulerTest {
       const std::string place = e.GetSourceFileName() + (':' + std::to_string(e.GetSourceLineNumber()));
       EXPECT_EQ(Calls(), "") << place;
       EXPECT_EQ(Dump(model), before) << place;
+      ExpectShortCheckIsFull();
       return false;
     }
     ++accepted_[call.name];
     EXPECT_EQ(kx_World->IsValid(), kxStatOk);
+    ExpectShortCheckIsFull();
     for (const kxShell* shell : model->AllShl()) {
       Counts c;
       c.Add(shell);

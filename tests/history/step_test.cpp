@@ -11,6 +11,7 @@
 #include "history/kxHstOp.h"
 #include "support/failing_heap.h"
 #include "support/raised.h"
+#include "support/random_edit.h"
 #include "support/scratch_folder.h"
 #include "support/world.h"
 
@@ -75,6 +76,36 @@ TEST_F(StepTest, AnIncompleteShellRaisesInEveryModelUntilItIsMended) {
     EXPECT_EQ(Raised([&] { Op()->LcRedo(s.model); }), "Assert");
     s->DelMdl(s.model);
     EXPECT_EQ(EmptyStep(other), "");
+  }
+}
+
+// In a shell that was valid, however many of its members have changed before the one that is left incomplete.
+TEST_F(StepTest, TheShortCheckMissesNoneOfManyChanges) {
+  const Scene s = NewLeaf();
+  const auto close = [&] { return Raised([&] { Op()->LcClose(s.model, nullptr); }); };
+  Op()->LcOpen(s.model, kxFalse, 0);
+  for (int i = 0; i < 400; ++i) s->Mev(s.H(1)->HfLp()->LpHf());
+  Complete(s.S(1));
+  EXPECT_EQ(close(), "");
+  Op()->LcOpen(s.model, kxFalse, 0);
+  const kxVertex* const last = s.S(1)->EndVx();
+  for (kxVertex* v = s.S(1)->TopVx(); v; v = v->NextVx()) {
+    kxPoint* const point = v->VxPt();
+    s->Dpt3(point);
+    if (v != last) s->Tpt3(v, point);
+  }
+  EXPECT_EQ(close(), "Assert");
+}
+
+// One operation on a valid model, or many.
+TEST_F(StepTest, TheShortCheckFindsWhatTheFullOneDoes) {
+  kxModel* const model = NewModel(kxMdlPlain);
+  RandomEdit edit(1);
+  for (int i = 0; i < 400 && !HasFailure(); ++i) {
+    MakeWhole(model);
+    ASSERT_EQ(kx_World->IsStillValid(), kxStatOk);
+    for (int left = i % 20 ? 1 : 100; left > 0; --left) edit();
+    ExpectShortCheckIsFull();
   }
 }
 

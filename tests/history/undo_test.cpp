@@ -29,6 +29,7 @@ class UndoTest : public WorldTest {
                   std::string(e.GetSourceFileName()) == "euler/kxHstOp0.cpp")
           << e.GetMsgId() << " " << e.GetSourceFileName() << ":" << e.GetSourceLineNumber();
     }
+    ExpectShortCheckIsFull();
   }
 };
 

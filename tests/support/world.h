@@ -7,6 +7,7 @@
 #include "euler/kxGrpOp.h"
 #include "host/kxGeom1.h"
 #include "platform/trace.h"
+#include "support/raised.h"
 
 // Lives for one test. What the errors trace is left out of the test's output.
 class WorldTest : public testing::Test {
@@ -32,3 +33,11 @@ class WorldTest : public testing::Test {
  private:
   std::ostream* const trace_;
 };
+
+// The check that ends a step looks only at what has changed, and must find whatever the full one does.
+inline void ExpectShortCheckIsFull() {
+  kxStat whole = kxStatOk, changed = kxStatOk;
+  const std::string error = Raised([&] { whole = kx_World->IsValid(); });
+  EXPECT_EQ(Raised([&] { changed = kx_World->IsStillValid(); }), error);
+  EXPECT_EQ(changed, whole);
+}
