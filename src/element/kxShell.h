@@ -256,8 +256,8 @@ class kxShell final : public kxTpElem {
 
   kxFace* FcSeg() const { return faceSegment_; }
 
-  // Marks the shell as changed and calls it into doubt: all of it, or only a face, an edge or a vertex, which
-  // is marked, too, or a loop, whose face is.
+  // Marks the shell as changed, and the member with it, or a loop's face. In doubt is that member, or without
+  // one the whole shell.
   void Touch();
   void Touch(kxTpElem* member);
   void Touch(kxLoop* loop);

@@ -163,8 +163,8 @@ class kxEuler {
   // Kills the edge of a and b by Kev, Kemr or Kef, whichever fits; an edge that is a loop by itself goes with
   // that loop, and with its shell when there is no more. cv runs as a does, a line for an automatic curve.
   // afterB and afterA get the halves that followed b and a, or null. False, and nothing changes, when the
-  // edge is the whole outer loop of a face with rings and a surface of its own. One with both
-  // halves in rings raises kxErrAssert.
+  // edge is the whole outer loop of a face with rings and a surface of its own. One with both halves in
+  // rings raises kxErrAssert.
   virtual kxBool KillEd(kxHalf* a, kxHalf* b, kxCurve* cv, kxHalf** afterB, kxHalf** afterA);
 
   // A shell of straight edges in a model without history; DelShl takes it back. The result has its set, or is
