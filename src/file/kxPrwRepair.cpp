@@ -136,6 +136,9 @@ bool kxPrwIsShort(const kxPrwEdge& edge, const kxArray<kxVector>& table) {
 kxArray<kxVector> kxPrwRepair::JoinPoints(const kxArray<kxVector>& table,
                                           std::span<const kxPrwPtr<kxPrwEdge>> edges,
                                           std::span<const kxPrwPtr<kxPrwVert>> vertices) {
+  const auto isCircle = [](const kxPrwPtr<kxPrwEdge>& edge) { return kxPrwCircle(*edge) != nullptr; };
+  if (vertices.empty() && std::ranges::none_of(edges, isCircle)) return table;
+
   kxIntAry places(table.Size(), 1);  // of each point: another one in its place, or itself
   std::iota(places.begin(), places.end(), 0);
   const auto placeOf = [&places](int i) {
