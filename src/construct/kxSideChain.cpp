@@ -8,10 +8,8 @@ kxSideChain::kxSideChain(const kxBound& bound, const kxSideRun& run, kxBool forc
   const kxDoubleAry params = run.PrmSeq(bound, force);
   knots.assign(params.begin(), params.end());
   bool isSmooth = true;  // only forced corners leave a kink within a run
-  for (int k = 1; force && k < run.count && isSmooth; ++k) {
-    const kxCurve &before = bound[run.Side(k - 1, bound)], &after = bound[run.Side(k, bound)];
-    isSmooth = kxIsSmooth(before.EndVec(), after.StrVec(), after.CvTol());
-  }
+  for (int k = 1; force && k < run.count && isSmooth; ++k)
+    isSmooth = kxIsSmooth(bound[run.Side(k - 1, bound)], bound[run.Side(k, bound)]);
   for (int k = 0; k < run.count; ++k) {
     const int i = run.Side(k, bound);
     pieces[k].curve = kxCubicOf(bound[i]);

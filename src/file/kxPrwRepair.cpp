@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "construct/kxBoundSides.h"
 #include "curve/kxPoint.h"
 #include "euler/kxEuler.h"
 #include "file/kxPrwPointTable.h"
@@ -60,7 +61,7 @@ kxList<Corner> Corners(const kxFace* face) {
   kxList<Corner> corners;
   for (const kxHalf* half : Halves(face)) {
     const kxCurve before = half->Curve3D(), after = half->NextHf()->Curve3D();
-    if (!before.CntStat(after, kxCntPosition))
+    if (!kxIsSmooth(before, after))
       corners.push_back({half->NextHf(), kxUnit(before.EndVec()) * kxUnit(after.StrVec())});
   }
   std::ranges::stable_sort(corners, std::greater(), &Corner::cosine);
@@ -75,8 +76,7 @@ kxCurve Smoothed(const kxHalf* leaving) {
   const kxVector direction = kxUnit(before.EndVec()), tangent = (direction * after.StrVec()) * direction;
   after.ClrCano();
   const kxCurve bent = after.AdjVec(kxPrmStart, tangent);
-  if (!before.CntStat(bent, kxCntPosition) || !bent.EndPnt().IsSame(after.EndPnt(), kxCurEps().Eps1()))
-    return {};
+  if (!kxIsSmooth(before, bent) || !bent.EndPnt().IsSame(after.EndPnt(), kxCurEps().Eps1())) return {};
   return leaving == leaving->HfEd()->LfHf() ? bent : bent.RevDir();
 }
 

@@ -433,11 +433,12 @@ TEST_F(Reading, AFaceBeyondRepairIsReportedAndLeftAlone) {
   }
 }
 
-// A warped square whose first side is two pieces with a kink between them.
+// A warped square whose first side is two pieces with a kink between them. So is the last one, but that kink
+// is no more than rounding.
 Shell Kinked(double kink, bool isStraight) {
-  Shell sheet({{0, 0, 0}, {5, 0, 0}, {10, -5 * kink, 0}, {10, 10, 3}, {0, 10, 0}});
+  Shell sheet({{0, 0, 0}, {5, 0, 0}, {10, -5 * kink, 0}, {10, 10, 3}, {0, 10, 0}, {2e-4, 5, 0}});
   const int tangent = sheet.Add({5, -5 * kink, 0});
-  return sheet.Face(0, {0, 1, 2, 3, 4}).Edge(1, 2, isStraight ? "" : U1({3, tangent, tangent}));
+  return sheet.Face(0, {0, 1, 2, 3, 4, 5}).Edge(1, 2, isStraight ? "" : U1({3, tangent, tangent}));
 }
 
 TEST_F(Reading, OnlyASlightKinkBeforeACurveIsSmoothed) {
