@@ -124,7 +124,7 @@ kxQuad Cell(const Lines& rows, const Lines& columns, int i, int j) {
            kxReversed(CrossInto(rows, columns, j + 1, i, 1)), kxReversed(CrossInto(columns, rows, i, j, 0))}};
 }
 
-// Any angle will do that the tolerance shows: a forced corner may be slighter than those of kxIsSmooth.
+// Any angle beyond the tolerance will do: a forced corner may be so slight that kxIsSmooth takes it for none.
 bool HasFourCorners(const kxQuad& cell) {
   const double tol = kxCurEps().EpsMdl();
   for (int k = 0; k < 4; ++k) {

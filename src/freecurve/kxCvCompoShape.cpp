@@ -76,8 +76,8 @@ std::optional<double> kxCvCompo::SumOfArcs(double tol) const {
   return sum;
 }
 
-// The segments must agree on a circle. The one that is answered runs through three nodes, and near the
-// others: where both ends are among the three and nearly meet, it may be quite another.
+// The segments must agree on a circle. The one that is answered runs through three nodes. It must pass near
+// the others, too: where two of the three nearly meet, it may be quite another.
 std::optional<kxArc> kxCvCompo::FindArc(double tol) const {
   const int n = SegNum();
   if (n == 1) return arcBez3(Seg(0), tol);

@@ -12,7 +12,7 @@ namespace {
 constexpr double fewestSteps = 10, mostSteps = 100;  // over a whole span
 constexpr double stepDensity = 0.001;                // the square of the steps for each tolerance of length
 constexpr double shortestStep = 10;                  // in the parameter, in tolerances
-constexpr int degreesAStep = 2;                      // at most: else two rules may agree by chance on a wave
+constexpr int degreesAStep = 2;                      // about: over more, two rules may agree by chance
 constexpr int stepsReckoned = 20;                    // a span, when the tolerance is shared out
 constexpr int deepest = 5;                           // halvings of one step
 constexpr double simpsonSlack = 20;  // Simpson's rule may move by so many tolerances when halved
