@@ -145,7 +145,7 @@ class kxCvData : public kxGmData {
   double CircleLength(double t0, double t1) const;
   kxVector CircleMeanVec(double t0, double t1) const;
   kxVector CircleAreaVec() const;
-  // The followers are the points of the result.
+  // The followers are to be the points of the result.
   void CircleAdjPnt(kxPrmType end, const kxVector& p, kxCntStat keep, std::span<kxVector> followers,
                     kxCvData* result) const;
   void CircleCopy(kxCvData* result) const;

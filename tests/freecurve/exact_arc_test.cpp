@@ -4,6 +4,7 @@
 
 #include "curve/kxCvCircle.h"
 #include "shapes.h"
+#include "support/failing_heap.h"
 
 using namespace test;
 
@@ -141,6 +142,15 @@ TEST_F(ExactArc, FollowsItsEndsWithAllPoints) {
       }
     }
   });
+}
+
+TEST_F(ExactArc, StaysOneShapeWhenMemoryRunsOut) {
+  kxCurve arc = Arc(5, {2, 2});
+  ASSERT_TRUE(arc.SetCano(0.01));
+  const kxPtr<kxCvData> data(arc.CvData()->Copy());
+  FailEachAllocation(
+      [&] { data->AdjPnt(kxPrmEnd, 7 * zAxis, kxCntNone, kxTrue); },
+      [&] { EXPECT_TRUE(data->IsSame(arc.CvData(), 0) && Follows(Handle(*data), arc, 0, 1, 0)); });
 }
 
 // The end of a nearly whole turn may lie beyond its start, where the exact arc between them is a speck, or
