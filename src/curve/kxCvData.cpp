@@ -76,6 +76,7 @@ kxBool kxCvData::IsCirc(kxVector*, kxVector*, kxVector*, kxVector*, double*, dou
 kxCvData* kxCvData::Extend(double, double, kxBool*, double*, double*) const {
   kxErrNoSupport().Throw(__FILE__, __LINE__);
 }
+void kxCvData::PiecePnts(int, kxVector*) const { kxNoModule(); }
 int kxCvData::CtlNum() const { kxNoModule(); }
 kxVector kxCvData::CtlPnt(int) const { kxNoModule(); }
 kxArray<kxVector> kxCvData::CtlPnt() const { kxNoModule(); }

@@ -49,6 +49,9 @@ class kxCvData : public kxGmData {
   // positive maxDist refuses a foot farther away. With useGuess, it is the foot next to guess.
   virtual kxBool ProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded,
                          double maxDist, kxBool useGuess, double guess) const = 0;
+  // The Bezier points of a piece, one more than the degree: what the projection needs of Segment(i). A curve
+  // without pieces is its own piece 0.
+  virtual void PiecePnts(int i, kxVector* points) const;
   // How many pieces in a row, from piece i on in the direction step (1 or -1), are known to lie farther than
   // reach from p. A projection passes them by.
   virtual int FarPieces(int i, int step, const kxVector& p, double reach) const;

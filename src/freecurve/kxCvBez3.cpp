@@ -32,6 +32,8 @@ void kxCvBez3Base::PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) c
   posDrvBez3(ctlPnts_.data(), t, pos, d1, d2);
 }
 
+void kxCvBez3Base::PiecePnts(int, kxVector* points) const { std::ranges::copy(Points(), points); }
+
 kxBool kxCvBez3Base::ProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded,
                              double maxDist, kxBool useGuess, double guess) const {
   if (TstCrc()) return CircleProjPnt(p, foot, t, dist, bounded, maxDist, useGuess, guess);

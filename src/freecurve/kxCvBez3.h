@@ -16,6 +16,7 @@ class kxCvBez3Base : public kxCvCubic {
   void PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const override;
   kxBool ProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded, double maxDist,
                  kxBool useGuess, double guess) const override;
+  void PiecePnts(int i, kxVector* points) const override;
   void PassPnt(kxTsType type, int count, kxDoubleAry* params, kxArray<kxVector>* points,
                double tol) const override;
   double Length(double t0, double t1) const override;

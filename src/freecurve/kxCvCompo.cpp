@@ -91,6 +91,8 @@ kxBool kxCvCompo::ProjPnt(const kxVector& p, kxVector* foot, double* t, double* 
   return ProjPntSegment(knots_, p, foot, t, dist, bounded, maxDist, useGuess, guess);
 }
 
+void kxCvCompo::PiecePnts(int i, kxVector* points) const { std::copy_n(Seg(i), 4, points); }
+
 int kxCvCompo::FarPieces(int i, int step, const kxVector& p, double reach) const {
   if (!hulls_) hulls_.emplace(SegNum(), [this](int span) { return Vectors(Seg(span), 4); });
   return hulls_->FarSpans(i, step, p, reach);

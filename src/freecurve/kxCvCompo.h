@@ -116,6 +116,7 @@ class kxCvCompo final : public kxCvCubic {
   Fresh Join(const kxCvFree& first, const kxCvFree& second, double* joint) const override;
   double CutAt(double t) const override;
   double EndSpan(kxPrmType end) const override;
+  void PiecePnts(int i, kxVector* points) const override;
   int FarPieces(int i, int step, const kxVector& p, double reach) const override;
   std::optional<kxArc> FindArc(double tol) const override;
   void Changed() override;

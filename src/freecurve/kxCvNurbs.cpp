@@ -10,6 +10,7 @@
 
 #include "foundation/kxKnot.h"
 #include "foundation/kxStr.h"
+#include "freecurve/kxDeBoor.h"
 
 namespace {
 
@@ -133,6 +134,16 @@ kxBool kxCvNurbs::ProjPnt(const kxVector& p, kxVector* foot, double* t, double* 
   const std::span<const double> knots = GetKnotVector().Knots();
   if (knots.size() == 2) return ProjPntNoSegment(p, foot, t, dist, bounded, maxDist, useGuess, guess);
   return ProjPntSegment(knots, p, foot, t, dist, bounded, maxDist, useGuess, guess);
+}
+
+void kxCvNurbs::PiecePnts(int i, kxVector* points) const {
+  const QyKnotVector& knots = GetKnotVector();
+  std::ranges::copy(SpanPoints(i + 1), points);
+  double around[2 * QyKnotVector::maxDegree];
+  knots.SpanKnots(i + 1, around);
+  const kxDeBoor piece = {Degree(), 1, points, around};
+  piece.ClampStart(knots.Knots()[i]);
+  piece.ClampEnd(knots.Knots()[i + 1]);
 }
 
 int kxCvNurbs::FarPieces(int i, int step, const kxVector& p, double reach) const {
