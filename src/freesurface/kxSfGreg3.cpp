@@ -83,6 +83,23 @@ kxBool kxSfGreg3::PosDrv(double u, double v, kxVector* pos, kxVector* du, kxVect
   return kxFalse;
 }
 
+// What the extras add to a second derivative is at most these times their longest distance from their inner
+// points. Beside the corners it changes at once.
+kxSfBend kxSfGreg3::PieceBend(int, int) const {
+  static constexpr double around[] = {0, 0, 0, 1, 1, 1};
+  constexpr double uu = 18, uv = 9, vv = 32;
+  kxSfBend bend = NetBend(ctlPnts_.data(), {3, 3}, {around, around});
+  double offset2 = 0;
+  for (const int k : innerPoints)
+    offset2 = std::max(offset2, (Patch(0, 0).Extra(k % 4, k / 4) - ctlPnts_[k]).Length2());
+  const double offset = std::sqrt(offset2);
+  bend.uu += offset * uu;
+  bend.uv += offset * uv;
+  bend.vv += offset * vv;
+  bend.jump = 2 * offset * vv;
+  return bend;
+}
+
 kxBool kxSfGreg3::ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
                           kxBool inside, double maxDist, kxBool useStart, double uStart,
                           double vStart) const {

@@ -40,7 +40,6 @@ class kxSfNet : public kxSfData {
   kxArray<kxVector> CtlPnt() const override;  // u running fastest
   using kxSfData::Knot;
   kxArray<kxKnot> Knot(kxPrmType direction) const override;
-  bool IsFarPiece(int i, int j, const kxVector& point, double reach) const override;
   std::pair<int, int> NearestPiece(const kxVector& point) const override;
 
   kxSfData& Move(const kxVector& d) override;
@@ -62,13 +61,19 @@ class kxSfNet : public kxSfData {
   virtual std::span<const double> Breaks(int) const { return {}; }  // the distinct knots of a direction
   // Makes the new knots, calls TurnNet, and only then takes them: what raises has changed nothing.
   virtual void Turn(const kxNetTurn& turn) = 0;
-  virtual void Changed() { middles_.clear(); }  // follows every change, to drop what is cached
+  virtual void Changed() {  // follows every change, to drop what is cached
+    middles_.clear();
+    DropCells();
+  }
 
   static int Index(kxPrmType direction) { return direction != kxPrmU; }
   const kxVector& At(int i, int j) const { return ctlPnts_[i + count_[0] * j]; }
   kxList<kxVector> Line(kxPrmType along, int k) const;     // row k, which runs along u, or column k
   kxBox BoxOf(int i, int j, int columns, int rows) const;  // of the part of the net that starts at (i, j)
   bool HasSamePoints(const kxSfNet& other, double tol) const;
+  // Of the piece over one span in each direction: the first of the points that act on it, the degrees, and
+  // the 2 · degree knots around each span.
+  kxSfBend NetBend(const kxVector* first, const int (&degree)[2], const double* const (&around)[2]) const;
 
   void SetNet(int columns, int rows, kxList<kxVector> points);
   void TurnNet(const kxNetTurn& turn);
@@ -101,5 +106,4 @@ class kxSfNet : public kxSfData {
   kxSfData& Transform(Map map, MapRevol mapRevol);
 
   mutable kxList<kxVector> middles_;  // of the pieces, u running fastest; empty until they are asked for
-  mutable double widest_ = 0;         // no part of a piece lies farther from its middle
 };

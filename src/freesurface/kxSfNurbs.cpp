@@ -240,8 +240,29 @@ void kxSfNurbs::PiecePosDrv(int i, int j, double s, double t, kxVector* pos, kxV
   if (dt) *dt = height * jet.dv;
 }
 
+// The hull of the control points reaches far beyond the piece; its polynomial bounds it closely.
 kxBox kxSfNurbs::PieceBox(int i, int j) const {
-  return BoxOf(FirstCtl(0, i), FirstCtl(1, j), knots_[0].Degree() + 1, knots_[1].Degree() + 1);
+  const kxList<kxVector>& coefs = polynoms_[i + knots_[0].SpanNum() * j];
+  const int columns = knots_[0].Degree() + 1, rows = knots_[1].Degree() + 1;
+  if (coefs.empty()) return BoxOf(FirstCtl(0, i), FirstCtl(1, j), columns, rows);
+  kxVector size;
+  double y = 1;
+  for (int b = 0; b < rows; ++b, y *= Width(1, j) / 2) {
+    double x = y;
+    for (int a = 0; a < columns; ++a, x *= Width(0, i) / 2) {
+      const kxVector& c = coefs[a + columns * b];
+      if (a + b > 0) size += x * kxVector(std::abs(c.X()), std::abs(c.Y()), std::abs(c.Z()));
+    }
+  }
+  return {coefs[0] - size, coefs[0] + size, kxSpModel, 0};
+}
+
+kxSfBend kxSfNurbs::PieceBend(int i, int j) const {
+  double around[2][2 * QyKnotVector::maxDegree];
+  knots_[0].SpanKnots(i + 1, around[0]);
+  knots_[1].SpanKnots(j + 1, around[1]);
+  return NetBend(&At(FirstCtl(0, i), FirstCtl(1, j)), {knots_[0].Degree(), knots_[1].Degree()},
+                 {around[0], around[1]});
 }
 
 kxBool kxSfNurbs::ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,

@@ -61,6 +61,7 @@ class kxSfNurbs final : public kxSfNet {
   void PiecePosDrv(int i, int j, double s, double t, kxVector* pos, kxVector* ds,
                    kxVector* dt) const override;
   kxBox PieceBox(int i, int j) const override;
+  kxSfBend PieceBend(int i, int j) const override;
 
   kxSfData& Mirror(const kxVector& point, const kxVector& normal) override;  // the normal may have any length
 

@@ -145,6 +145,32 @@ class Surface : public kxSfData {
     kxPtr<kxSfData>(Segment(i, j))->PosDrv(s, t, pos, ds, dt);
   }
   kxBox PieceBox(int i, int j) const override { return kxPtr<kxSfData>(Segment(i, j))->BndBox(0); }
+  kxSfBend PieceBend(int i, int j) const override {  // somewhat above that of the samples
+    kxSfBend bend{};
+    struct Second {
+      kxVector uu, uv, vv;
+    };
+    constexpr double step = 1e-5, margin = 1.05;
+    const auto at = [&](double u, double v) {
+      Second s;
+      PosDrv(u, v, nullptr, nullptr, nullptr, nullptr, &s.uu, &s.uv, nullptr, &s.vv);
+      return s;
+    };
+    const auto raise = [](double& most, const kxVector& d) { most = std::max(most, margin * d.Length()); };
+    for (int k = 0; k < 33 * 33; ++k) {
+      const double u = std::lerp(breaks_[0][i], breaks_[0][i + 1], k % 33 / 32.0),
+                   v = std::lerp(breaks_[1][j], breaks_[1][j + 1], k / 33 / 32.0);
+      const Second here = at(u, v), right = at(u + step, v), above = at(u, v + step);
+      raise(bend.uu, here.uu);
+      raise(bend.uv, here.uv);
+      raise(bend.vv, here.vv);
+      raise(bend.uuu, (right.uu - here.uu) / step);
+      raise(bend.uuv, (right.uv - here.uv) / step);
+      raise(bend.uvv, (above.uv - here.uv) / step);
+      raise(bend.vvv, (above.vv - here.vv) / step);
+    }
+    return bend;
+  }
   std::pair<int, int> NearestPiece(const kxVector& point) const override {
     std::vector<double> distances;
     for (int k = 0; k < Pieces(0) * Pieces(1); ++k) {
