@@ -83,9 +83,9 @@ int Falls::SignBeforeEnd() const {
 
 // Where the polygon of the coefficients first falls through zero; the whole is 1.
 double Falls::Crossing() const {
-  int i = 0;
-  while (i + 1 < last && !(coefs[i + 1] <= 0)) ++i;
-  return (i + std::clamp(coefs[i] / (coefs[i] - coefs[i + 1]), 0.0, 1.0)) / last;
+  int i = 1;
+  while (i < last && !(coefs[i] < 0)) ++i;
+  return (i - coefs[i] / (coefs[i] - coefs[i - 1])) / last;
 }
 
 // Keeps the upper half and answers the lower one.

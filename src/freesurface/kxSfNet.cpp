@@ -45,15 +45,14 @@ PieceNet PieceNet::Derivative(int d) const {
   if (degree[d] == 0 || points.empty()) return derivative;  // without points: zero
   --derivative.degree[d];
   ++derivative.order[d];
-  const int step = d == 0 ? 1 : degree[0] + 1, columns = derivative.degree[0] + 1,
-            rows = derivative.degree[1] + 1, all = degree[d] + order[d];
-  derivative.points.resize(columns * rows);
-  for (int j = 0; j < rows; ++j) {
-    for (int i = 0; i < columns; ++i) {
+  const int columns = degree[0] + 1, step = d == 0 ? 1 : columns, all = degree[d] + order[d];
+  derivative.points.reserve(points.size());
+  for (int j = 0; j <= derivative.degree[1]; ++j) {
+    for (int i = 0; i <= derivative.degree[0]; ++i) {
       const int k = d == 0 ? i : j;
-      const kxVector* const p = &points[i + (degree[0] + 1) * j];
-      const double width = around[d][k + all] - around[d][k + order[d]];
-      derivative.points[i + columns * j] = degree[d] / width * (p[step] - *p);
+      const kxVector* const p = &points[i + columns * j];
+      derivative.points.push_back(degree[d] / (around[d][k + all] - around[d][k + order[d]]) *
+                                  (p[step] - *p));
     }
   }
   return derivative;

@@ -37,6 +37,12 @@ const kxSfBend& kxSfCells::Bend(const Cell& cell) {
   return *bend;
 }
 
+bool kxSfCells::IsClosed(int d) {
+  if (!isClosed_[d])
+    isClosed_[d] = pieces_.size() > 1 && surface_.BndStat(d == 0 ? kxPrmU : kxPrmV, kxCurEps().Eps1()) > 0;
+  return *isClosed_[d];
+}
+
 kxSfCells::Cell kxSfCells::CellOf(int i, int j) const {
   const Pair half = {(breaks_[0][i + 1] - breaks_[0][i]) / 2, (breaks_[1][j + 1] - breaks_[1][j]) / 2};
   return {{breaks_[0][i] + half[0], breaks_[1][j] + half[1]}, half, {i, j}};

@@ -31,6 +31,7 @@ class kxSfCells {
   kxSfCells(const kxSfData& surface, Breaks uBreaks, Breaks vBreaks);
 
   const kxSfBend& Bend(const Cell& cell);  // of its piece
+  bool IsClosed(int d);  // whether the surface goes on across its border; one piece never does
 
   // Hands over the cells that may lie within reach of the point, those that look near first, and how often
   // each may still be quartered. Meanwhile the reach may shrink. What can be passed without a look is not
@@ -123,6 +124,7 @@ class kxSfCells {
 
   const kxSfData& surface_;
   Breaks breaks_[2];
+  std::optional<bool> isClosed_[2];
   kxList<Level> levels_;  // the pieces first
   kxList<Piece> pieces_;  // u running fastest
   int depth_ = 0;         // how often a search quarters a piece by the boxes

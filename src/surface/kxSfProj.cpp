@@ -14,22 +14,26 @@ namespace {
 
 // A descent.
 constexpr int maxSteps = 64;
-constexpr double sharp = 0.01;         // it ends with a step shorter than this share of Eps1
-constexpr double much2 = 0.25;         // a squared length that shrinks to this share has become much shorter
-constexpr double maxDamping = 1e9;     // of a step that leads no nearer
-constexpr double poleDamping = 1e-12;  // keeps steps finite where one derivative vanishes
-constexpr double rounding = 1e-14;     // the share of a coordinate that may be rounded off
+constexpr double sharp = 0.01;  // it ends with a step shorter than this share of Eps1
+constexpr double much2 = 0.25;  // a squared length that shrinks to this share has become much shorter
+constexpr double leastDamping = 1e-3, maxDamping = 1e9;  // of a step that leads no nearer
+constexpr double poleDamping = 1e-12;                    // keeps steps finite where one derivative vanishes
+constexpr double rounding = 1e-14;                       // the share of a coordinate that may be rounded off
 
 // The search of a cell.
-constexpr double lastShare = 0.1;  // of the bounds that count for the smallest ones, seen from afar
-constexpr int maxSettling = 10;    // steps to a foot
-constexpr double clearly = 0.25;   // a step leads out of there by this share of it
-constexpr double besideCell = 2;   // a foot is looked for in this many times the cell
+constexpr double lastShare = 0.1;   // of the bounds that count for the smallest ones, seen from afar
+constexpr double justBeyond = 0.1;  // of a piece: where its bounds nearly hold on
+constexpr int moreQuarterings = 2;  // of one that may hold the point
+constexpr int maxSettling = 10;     // steps to a foot
+constexpr double clearly = 0.25;    // a step leads out of there by this share of it
+constexpr double besideCell = 2;    // a foot is looked for in this many times the cell
 
 // How far a foot may lie outside the unit square, in pieces: of a surface of one piece, of one of several,
 // and beyond a side that is a single point. From the last distance before such a side on, the point may stand
 // for it.
 constexpr double farAway = 1000, band = 0.5, poleMargin = 0.01, besidePole = 0.001;
+
+constexpr double besideBorder = 1e-12;  // a parameter this near to the border is on it, but for rounding
 
 using Pair = kxSfCells::Pair;
 using Cell = kxSfCells::Cell;
@@ -66,9 +70,7 @@ struct Place {
     return std::abs(slope.fall[d]) * std::sqrt(speed2[d]) <=
            kxCurEps().Eps1() * std::max(slope.bend[d], speed2[d]);
   }
-  // On the border, the nearest place is a foot only when the surface would have to go on for no more than
-  // Eps1.
-  bool IsFoot() const { return (speed2[0] > 0 || speed2[1] > 0) && IsLowest(0) && IsLowest(1); }
+  bool IsRegular() const { return speed2[0] > 0 || speed2[1] > 0; }
 };
 
 // The parameters that a search keeps to.
@@ -114,6 +116,7 @@ class FootSearch {
   Range Around() const;
 
   std::optional<Place> Nearest(const Range& first);
+  kxSfCells& Cells() const;
   void SearchCells();
   void SearchCell(const Cell& cell, int quarterings);
   double Stray(Pair step) const;
@@ -135,7 +138,11 @@ class FootSearch {
   void Take(const Place& place);
   Place OnBorder(const Place& place) const;
   double Excess(int d, double t) const;
-  bool IsClosed(int d) const;
+  bool IsAtSeam(double t, int d, const Slope& slope) const;
+  bool IsAtSeam(const Cell& cell, int d, const Slope& slope) const {
+    return IsAtSeam(cell.middle[d] + (slope.fall[d] < 0 ? -cell.half[d] : cell.half[d]), d, slope);
+  }
+  bool IsLowest(const Place& place, int d) const;
   std::optional<Pole> PoleNear(const Place& foot) const;
 
   const kxSfData& surface_;
@@ -163,11 +170,14 @@ Range FootSearch::Around() const {
   return range;
 }
 
-// One on the extension of the surface may have a nearer one on the surface itself.
+// One on the extension of the surface, or at the kink of a seam, may have a nearer one on the surface itself.
 std::optional<Place> FootSearch::From(Pair start) {
   const Range around = Around();
   Descend(At(around.Keep(start), false), around);
-  return best_ && best_->IsInSquare() ? best_ : Nearest(square);
+  if (!best_) return Nearest(square);
+  const bool isFoot = best_->IsInSquare() && best_->IsLowest(0) && best_->IsLowest(1);
+  if (!isFoot && !isSettled_) SearchCells();
+  return best_;
 }
 
 // From the middle of the piece that looks nearest; then in all cells that may come nearer than that.
@@ -188,9 +198,13 @@ std::optional<Place> FootSearch::Nearest(const Range& first) {
   return best_;
 }
 
-void FootSearch::SearchCells() {
+kxSfCells& FootSearch::Cells() const {
   if (cells_->empty()) cells_->emplace_back(surface_, breaks_[0], breaks_[1]);
-  kxSfCells& cells = cells_->front();
+  return cells_->front();
+}
+
+void FootSearch::SearchCells() {
+  kxSfCells& cells = Cells();
   const auto canPass = [&](const Cell& cell) {
     bend_ = cells.Bend(cell);
     return CanPass(cell);
@@ -199,26 +213,29 @@ void FootSearch::SearchCells() {
              [&](const Cell& cell, int quarterings) { SearchCell(cell, quarterings + 1); });
 }
 
+// The smallest cells are looked into. Where the point itself may lie, they are smaller.
 void FootSearch::SearchCell(const Cell& cell, int quarterings) {
   const Place middle = At(cell.middle, true);
   const Ground ground = GroundOf(middle, cell, quarterings > 0 ? 1 : lastShare);
   if (ground == Ground::NoFoot) return;
-  if (ground == Ground::Unclear && quarterings > 0) {
+
+  const double size = std::sqrt(middle.speed2[0]) * cell.half[0] + std::sqrt(middle.speed2[1]) * cell.half[1];
+  const bool mayHoldPoint = middle.dist <= size + Stray(cell.half);
+  if (ground == Ground::Unclear && quarterings > (mayHoldPoint ? -moreQuarterings : 0)) {
     for (const int k : {0, 1, 2, 3}) {
       if (const Cell quarter = cell.Quarter(k); !CanPass(quarter)) SearchCell(quarter, quarterings - 1);
     }
     return;
   }
-  if (HoldsBest(cell)) return;
+  if (HoldsBest(cell) && (ground == Ground::OneFoot || !mayHoldPoint)) return;
 
   Range beside;
   for (int d : {0, 1}) {
     beside.low[d] = std::max(cell.middle[d] - besideCell * cell.half[d], breaks_[d][cell.piece[d]]);
     beside.high[d] = std::min(cell.middle[d] + besideCell * cell.half[d], breaks_[d][cell.piece[d] + 1]);
   }
-  const double size = std::sqrt(middle.speed2[0]) * cell.half[0] + std::sqrt(middle.speed2[1]) * cell.half[1];
-  const bool mayHoldPoint = middle.dist <= size + Stray(cell.half);
-  mayHoldPoint ? Descend(middle, beside) : Settle(middle, beside);
+  const bool mayEndAtSeam = IsAtSeam(cell, 0, middle.slope) || IsAtSeam(cell, 1, middle.slope);
+  mayHoldPoint || mayEndAtSeam ? Descend(middle, beside) : Settle(middle, beside);
 }
 
 // How far a place of the piece may lie from the tangent plane of another one, that many parameters away.
@@ -227,8 +244,8 @@ double FootSearch::Stray(Pair step) const {
 }
 
 // Whether the piece bends too little to come nearer in the cell than at the best foot: no step from there
-// strays as far from the tangent plane as it would have to. The foot is one of the piece, or of its
-// extension, which bends on as the piece does.
+// strays as far from the tangent plane as it would have to. The foot is one of the piece or lies just beyond
+// it, where a polynomial bends on as before.
 bool FootSearch::CanPass(const Cell& cell) const {
   if (!best_ || isSettled_) return isSettled_;
   Pair most, beyond;
@@ -237,6 +254,7 @@ bool FootSearch::CanPass(const Cell& cell) const {
     const double t = best_->at[d], before = breaks_[d][i] - t, after = t - breaks_[d][i + 1];
     if ((before > 0 && i > 0) || (after > 0 && i < last)) return false;
     beyond[d] = std::max({before, after, 0.0});
+    if (beyond[d] > (bend_.jump > 0 ? 0 : justBeyond * Span(d, i))) return false;
     most[d] = std::abs(cell.middle[d] - t) + cell.half[d];
   }
   const auto& [a, b] = beyond;
@@ -290,7 +308,9 @@ FootSearch::Ground FootSearch::GroundOf(const Place& middle, const Cell& cell, d
   // Does the distance fall in one direction all over it?
   for (int d : {0, 1}) {
     const double most = (std::abs(bend[d]) + change[d]) * cell.half[d] + mostTwist * cell.half[1 - d];
-    if (!(std::abs(fall[d]) <= most + kxCurEps().Eps1() * (speed[d] + turn[d]))) return Ground::NoFoot;
+    if (!(std::abs(fall[d]) <= most + kxCurEps().Eps1() * (speed[d] + turn[d])) &&
+        !IsAtSeam(cell, d, middle.slope))
+      return Ground::NoFoot;
   }
 
   // Two feet have a place between them where the determinant vanishes.
@@ -340,11 +360,12 @@ void FootSearch::Descend(Place here, const Range& range) {
       here = At(here.at, true);
       next = Follow(here, 0, range);
     }
-    for (double damping = 0.25; !next && damping < maxDamping; damping *= 4)
+    const bool isDamped = !next;
+    for (double damping = leastDamping; !next && damping < maxDamping; damping *= 10)
       next = Follow(here, damping, range);
     if (!next) break;
     last2 = length2();
-    const bool isThere = next->at == here.at || (last2 <= tol2 && range.Ends(*next));
+    const bool isThere = next->at == here.at || (last2 <= tol2 && !isDamped && range.Ends(*next));
     here = *next;
     if (isThere) break;
   }
@@ -365,9 +386,9 @@ Place FootSearch::At(Pair at, bool isCurved) const {
           shear,
           isCurved,
           {{gap * du, gap * dv}, {speed2[0] - gap * duu, speed2[1] - gap * dvv}, shear - gap * duv},
-          duu.Length2(),
-          duv.Length2(),
-          dvv.Length2()};
+          isCurved ? duu.Length2() : 0,
+          isCurved ? duv.Length2() : 0,
+          isCurved ? dvv.Length2() : 0};
 }
 
 // The bottom of the valley, if there is one and it is nearer, up to what is rounded off. Where the range
@@ -393,20 +414,24 @@ std::optional<Place> FootSearch::Follow(const Place& here, double damping, const
 // Which feet count.
 
 void FootSearch::Take(const Place& place) {
-  if (!place.IsFoot()) return;
+  if (!place.IsRegular() || !IsLowest(place, 0) || !IsLowest(place, 1)) return;
   Place foot = OnBorder(place);
   if (!(foot.dist <= reach_)) return;
   const bool isInSquare = foot.IsInSquare();
+  bool isBeyondPole = false;  // where the extension runs back over the opposite meridian
   if (!isInSquare) {
-    if ((Excess(0, foot.at[0]) > 0 && IsClosed(0)) || (Excess(1, foot.at[1]) > 0 && IsClosed(1))) return;
+    if ((Excess(0, foot.at[0]) > 0 && Cells().IsClosed(0)) ||
+        (Excess(1, foot.at[1]) > 0 && Cells().IsClosed(1)))
+      return;
     if (const std::optional<Pole> pole = PoleNear(foot)) {
       if (pole->past > poleMargin) return;
+      isBeyondPole = pole->past > 0;
       if (pole->foot.dist <= (IsLimited() ? maxDist_ : kxCurEps().Tol1())) foot = pole->foot;
     }
   }
   best_ = foot;
   reach_ = foot.dist + (isInSquare ? 0 : kxCurEps().Eps1());  // one in the square goes before one as near
-  isSettled_ = isInSquare && foot.dist <= kxCurEps().Eps1();
+  isSettled_ = foot.dist <= kxCurEps().Eps1() && !isBeyondPole;
 }
 
 // The place on the border that stands for one very near to it.
@@ -427,9 +452,18 @@ double FootSearch::Excess(int d, double t) const {
   return t < 0 ? -t / Span(d, 0) : t > 1 ? (t - 1) / Span(d, Pieces(d) - 1) : 0;
 }
 
-// Across such a border the surface itself goes on.
-bool FootSearch::IsClosed(int d) const {
-  return Pieces(0) * Pieces(1) > 1 && surface_.BndStat(d == 0 ? kxPrmU : kxPrmV, kxCurEps().Eps1()) > 0;
+// At a border from which the distance falls on outwards, but across which a closed surface goes on.
+bool FootSearch::IsAtSeam(double t, int d, const Slope& slope) const {
+  return (slope.fall[d] < 0 ? t <= besideBorder : t >= 1 - besideBorder) && Cells().IsClosed(d);
+}
+
+// A seam may have a kink, which is the nearest place when the distance rises on both sides of it.
+bool FootSearch::IsLowest(const Place& place, int d) const {
+  if (place.IsLowest(d)) return true;
+  if (!IsAtSeam(place.at[d], d, place.slope)) return false;
+  Pair across = place.at;
+  across[d] = 1 - across[d];
+  return place.slope.fall[d] * At(across, false).slope.fall[d] <= 0;
 }
 
 // The side next to a foot, if it is a single point.

@@ -186,6 +186,52 @@ TEST(CurveProjection, FindsFeetBesideCuspsAndCorners) {
   }
 }
 
+// Where a curve starts or ends slowly, steps are short long before they are there, and far from the origin
+// the coordinates have lost digits.
+TEST(CurveProjection, FindsItsOwnPoints) {
+  const kxVector a(0, 0, 0), b(3, 1, 0), c(10, 0, 0);
+  std::mt19937 random(2);
+  std::uniform_real_distribution<> number(-5, 5);
+  std::vector<kxVector> tangle;
+  for (int i = 0; i < 12; ++i) tangle.emplace_back(number(random), number(random), number(random));
+  const struct {
+    const char* name;
+    kxPtr<kxCvData> curve;
+  } cases[] = {{"slow end", Bezier({{a, b, c, c}}).Copy()},
+               {"slow start", Bezier({{a, a, b, c}}).Copy()},
+               {"slow ends", Bezier({{a, a, c, c}}).Copy()},
+               {"still at the start", Bezier({{a, a, a, c}}).Copy()},
+               {"spiral", Spiral(7).Copy()},
+               {"tangle", Spline(7, {0.1, 0.5, 0.6, 0.8}, tangle).Copy()}};
+  const double places[] = {0, 1e-4, 1e-3, 5e-3, 0.02, 0.31, 0.5, 0.77, 0.98, 0.995, 0.999, 0.9999, 1};
+  for (const auto& [name, given] : cases) {
+    for (const double size : {0.06, 1.0, 30.0}) {
+      for (const double far : {0.0, 3e4}) {
+        SCOPED_TRACE(std::string(name) + " of " + std::to_string(size) + ", " + std::to_string(far) +
+                     " away");
+        const kxPtr<kxCvData> curve = given->Copy();
+        curve->Scale({}, size).Move(far * kxVector(1, -0.7, 0.3));
+        for (const double at : places) {
+          for (const kxBool bounded : {kxFalse, kxTrue}) {
+            double t = 9, dist = 9;
+            EXPECT_TRUE(curve->ProjPnt(PointAt(*curve, at), nullptr, &t, &dist, bounded, 0, kxFalse, 0));
+            EXPECT_LT(dist, 1e-6) << at;
+            EXPECT_TRUE(t > -1e-3 && t < 1 + 1e-3) << t;
+          }
+        }
+      }
+    }
+  }
+}
+
+// Beside a cusp there may be no other foot than its tip.
+TEST(CurveProjection, FindsTheTipOfACusp) {
+  const kxPtr<kxCvData> cusp = Bezier({{{0, 0, 0}, {36, 30, 0}, {0, 30, 0}, {36, 0, 0}}}).Copy();
+  double t = 9;
+  EXPECT_TRUE(cusp->ProjPnt({18, 40, 0}, nullptr, &t, nullptr, kxTrue, 0, kxFalse, 0));
+  EXPECT_NEAR(t, 0.5, 1e-6);
+}
+
 TEST(CurveProjection, FindsNoFootOfAPointAtInfinity) {
   const kxVector far(std::numeric_limits<double>::infinity(), 0, 0);
   const kxPtr<kxCvData> curves[] = {Helix(5, 2, 3, 1).Copy(),
