@@ -16,7 +16,7 @@ kxSfCells::Cell kxSfCells::Cell::Quarter(int k) const {
 }
 
 kxSfCells::kxSfCells(const kxSfData& surface, Breaks uBreaks, Breaks vBreaks)
-    : surface_(surface), breaks_{uBreaks, vBreaks} {
+    : surface_(surface), breaks_{{uBreaks.begin(), uBreaks.end()}, {vBreaks.begin(), vBreaks.end()}} {
   Level pieces = {static_cast<int>(uBreaks.size()) - 1, static_cast<int>(vBreaks.size()) - 1, {}};
   const int count = pieces.columns * pieces.rows;
   pieces_.resize(count);

@@ -123,7 +123,7 @@ class kxSfCells {
   }
 
   const kxSfData& surface_;
-  Breaks breaks_[2];
+  kxList<double> breaks_[2];
   std::optional<bool> isClosed_[2];
   kxList<Level> levels_;  // the pieces first
   kxList<Piece> pieces_;  // u running fastest
