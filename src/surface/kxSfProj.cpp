@@ -324,8 +324,8 @@ FootSearch::Ground FootSearch::GroundOf(const Place& middle, const Cell& cell, d
 
 // The ways to a foot.
 
-// Newton's steps to where the distance neither falls nor rises, be it the nearest place around or not. They
-// end at the second one that leads clearly out of the range, which one alone may do.
+// Newton's steps to where the distance neither falls nor rises, which is a foot if it is the nearest place
+// around. They end at the second one that leads clearly out of the range, which one alone may do.
 void FootSearch::Settle(Place here, const Range& range) {
   bool hasLeft = false;
   for (int step = 0; step < maxSettling; ++step) {
@@ -343,7 +343,11 @@ void FootSearch::Settle(Place here, const Range& range) {
     here = next;
     if (isThere) break;
   }
-  Take(here);
+  // On a border only the way along it counts.
+  const auto isInner = [&](int d) { return here.at[d] > 0 && here.at[d] < 1; };
+  const auto isTop = [&](int d) { return isInner(d) && here.slope.bend[d] < 0; };
+  const bool isSaddle = isInner(0) && isInner(1) && here.slope.Det() < 0;
+  if (!isTop(0) && !isTop(1) && !isSaddle) Take(here);
 }
 
 // Steps in the tangent plane are cheap, and will do as long as they lead much nearer or get much shorter. Far
