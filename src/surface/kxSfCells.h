@@ -108,8 +108,8 @@ class kxSfCells {
   // A piece is its own cell -1.
   template <class Search>
   void NearCells(Search& search, const Cell& cell, int level, int index) {
-    if (search.canPass(cell)) return;
     if (level == depth_) return search.visit(cell, deepest_ - level);
+    if (search.canPass(cell)) return;
     const std::size_t first = 4 * (index + 1);
     kxList<Box>& boxes = PieceOf(cell).boxes;
     if (boxes.size() < first + 4) boxes.resize(first + 4);

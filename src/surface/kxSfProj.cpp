@@ -208,16 +208,20 @@ kxSfCells& FootSearch::Cells() const {
 
 void FootSearch::SearchCells() {
   kxSfCells& cells = Cells();
+  // As long as there is no foot, nothing is out of reach: then cells must show that they hold none.
   const auto canPass = [&](const Cell& cell) {
     bend_ = cells.Bend(cell);
-    return CanPass(cell);
+    return best_ ? CanPass(cell) : GroundOf(At(cell.middle, true), cell, 1) == Ground::NoFoot;
   };
-  cells.Near(point_, reach_, canPass,
-             [&](const Cell& cell, int quarterings) { SearchCell(cell, quarterings + 1); });
+  cells.Near(point_, reach_, canPass, [&](const Cell& cell, int quarterings) {
+    bend_ = cells.Bend(cell);
+    SearchCell(cell, quarterings + 1);
+  });
 }
 
 // The smallest cells are looked into. Where the point itself may lie, they are smaller.
 void FootSearch::SearchCell(const Cell& cell, int quarterings) {
+  if (CanPass(cell)) return;
   const Place middle = At(cell.middle, true);
   const Ground ground = GroundOf(middle, cell, quarterings > 0 ? 1 : lastShare);
   if (ground == Ground::NoFoot) return;
@@ -225,9 +229,7 @@ void FootSearch::SearchCell(const Cell& cell, int quarterings) {
   const double size = std::sqrt(middle.speed2[0]) * cell.half[0] + std::sqrt(middle.speed2[1]) * cell.half[1];
   const bool mayHoldPoint = middle.dist <= size + Stray(cell.half);
   if (ground == Ground::Unclear && quarterings > (mayHoldPoint ? -moreQuarterings : 0)) {
-    for (const int k : {0, 1, 2, 3}) {
-      if (const Cell quarter = cell.Quarter(k); !CanPass(quarter)) SearchCell(quarter, quarterings - 1);
-    }
+    for (const int k : {0, 1, 2, 3}) SearchCell(cell.Quarter(k), quarterings - 1);
     return;
   }
   if (HoldsBest(cell) && (ground == Ground::OneFoot || !mayHoldPoint)) return;
