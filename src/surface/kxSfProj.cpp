@@ -139,6 +139,7 @@ class FootSearch {
   };
 
   void Take(const Place& place);
+  bool IsSlantedPole(const Place& place) const;
   Place OnBorder(const Place& place) const;
   double Excess(int d, double t) const;
   bool IsAtSeam(double t, int d, const Slope& slope) const;
@@ -423,7 +424,7 @@ std::optional<Place> FootSearch::Follow(const Place& here, double damping, const
 // Which feet count.
 
 void FootSearch::Take(const Place& place) {
-  if (!place.IsRegular() || !IsLowest(place, 0) || !IsLowest(place, 1)) return;
+  if (!place.IsRegular() || !IsLowest(place, 0) || !IsLowest(place, 1) || IsSlantedPole(place)) return;
   Place foot = OnBorder(place);
   if (!(foot.dist <= reach_)) return;
   const bool isInSquare = foot.IsInSquare();
@@ -441,6 +442,14 @@ void FootSearch::Take(const Place& place) {
   best_ = foot;
   reach_ = foot.dist + (isInSquare ? 0 : kxCurEps().Eps1());  // one in the square goes before one as near
   isSettled_ = foot.dist <= kxCurEps().Eps1() && !isBeyondPole;
+}
+
+// At a pole, where one derivative vanishes, the distance may fall along other meridians than the one here.
+bool FootSearch::IsSlantedPole(const Place& place) const {
+  const auto& [u2, v2] = place.speed2;
+  if (std::min(u2, v2) > poleDamping * std::max(u2, v2)) return false;
+  const Place pole = place.isCurved ? place : At(place.at, true);
+  return std::abs(pole.slope.twist) > kxCurEps().Eps1() * std::sqrt(pole.uv2);
 }
 
 // The place on the border that stands for one very near to it.
