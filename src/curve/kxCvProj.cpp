@@ -317,7 +317,7 @@ void FootSearch::Take(const Place& place) {
 
 // Between two places from which the distance falls, the tip of a cusp is a foot too.
 void FootSearch::TakeEnclosed(const Place& place) {
-  place.speed2 <= flat2&& place.bend > 0 ? Keep(place) : Take(place);
+  place.bend > 0 && place.speed2 <= flat2 ? Keep(place) : Take(place);
 }
 
 // A foot that lies just beyond an end keeps its parameter, and is answered by the end.
