@@ -45,7 +45,7 @@ kxList<double> MergedKnots(const kxList<double>& a, const kxList<double>& b, dou
   for (const double t : all) {
     if (merged.empty() || t - merged.back() > tol) {
       merged.push_back(t);
-    } else if (merged.back() >= 0.5) {
+    } else if (merged.back() + t > 1) {
       merged.back() = t;
     }
   }
