@@ -37,31 +37,31 @@ void kxSideChain::Reverse() {
 
 namespace {
 
-// Of two close knots, the one nearer to its end of the interval stays; so 0 and 1 do.
+// Of close knots, the one nearest to its end of the interval stays; so 0 and 1 do.
 kxList<double> MergedKnots(const kxList<double>& a, const kxList<double>& b, double tol) {
-  kxList<double> all(a.size() + b.size()), merged;
+  kxList<double> all(a.size() + b.size()), lower = {0}, upper = {1};
   std::ranges::merge(a, b, all.begin());
-  merged.reserve(all.size());
-  for (const double t : all) {
-    if (merged.empty() || t - merged.back() > tol) {
-      merged.push_back(t);
-    } else if (merged.back() + t > 1) {
-      merged.back() = t;
-    }
+  for (auto from = all.begin(), to = all.end(); from != to;) {
+    const bool isLower = *from + to[-1] < 1;
+    const double t = isLower ? *from++ : *--to;
+    if (t - lower.back() > tol && upper.back() - t > tol) (isLower ? lower : upper).push_back(t);
   }
-  return merged;
+  lower.insert(lower.end(), upper.rbegin(), upper.rend());
+  return lower;
 }
 
-// Moves each knot of the chain onto the first of the given ones within tol, and cuts the pieces at the
-// others.
+// Moves each knot of the chain onto the given one within tol, or of two onto the one nearer to its end of the
+// interval, and cuts the pieces at the others.
 bool CutAt(kxSideChain& side, const kxList<double>& knots, double tol) {
   kxList<kxSideChain::Piece> cut;
   cut.reserve(knots.size() - 1);
   for (int k = 0; k < side.Size(); ++k) {
     const auto from = knots.begin() + cut.size();
-    const auto to =
-        std::find_if(from, knots.end(), [&](double t) { return std::abs(t - side.knots[k + 1]) <= tol; });
-    if (to == from || to == knots.end()) return false;
+    const double knot = side.knots[k + 1];
+    auto to = std::find_if(from, knots.end(), [&](double t) { return std::abs(t - knot) <= tol; });
+    if (to == knots.end()) return false;
+    if (knot > 0.5 && to + 1 != knots.end() && to[1] - knot <= tol) ++to;
+    if (to == from) return false;
 
     if (to == from + 1) {
       cut.push_back(side.pieces[k]);

@@ -141,12 +141,21 @@ TEST_F(FillTest, CloseKnotsOfOppositeSidesBecomeOne) {
   EXPECT_EQ(Patches(fill({0, 1}, {0, 0.1, 0.1005, 0.2, 1})), 4);
   EXPECT_EQ(fill({0, 0.3, 1}, {0, 0.6, 0.6993, 0.6997, 1}).SfData(), nullptr);  // two of one side
   EXPECT_EQ(fill({0, 1}, {0, 0.0005, 1}).SfData(), nullptr);                    // speeds too far apart
+}
 
-  // Beside the middle too, it is the same one from either side.
-  const std::vector<double> bottom = {0, 0.4997, 1}, top = {0, 0.4996, 1};
-  const kxBound rim = Rim(Wave, {bottom, Even(1), top, Even(1)});
-  const kxSurface surface = Fill(rim);
-  EXPECT_LT(Gap(Fill(From(rim, 3)), [&](double u, double v) { return At(surface, 1 - u, 1 - v); }), 1e-12);
+TEST_F(FillTest, CloseKnotsBecomeTheSameOneFromEitherSide) {
+  using Knots = std::vector<double>;
+  const std::pair<Knots, Knots> cases[] = {
+      {{0, 0.4997, 1}, {0, 0.4996, 1}},       // on both sides of the middle
+      {{0, 0.3, 0.3016, 1}, {0, 0.6992, 1}},  // one between two
+  };
+  for (const auto& [bottom, top] : cases) {
+    SCOPED_TRACE(bottom[1]);
+    const kxBound rim = Rim(Wave, {bottom, Even(1), top, Even(1)});
+    const kxSurface surface = Fill(rim), other = Fill(From(rim, static_cast<int>(bottom.size())));
+    ASSERT_TRUE(surface.SfData() && other.SfData());
+    EXPECT_LT(Gap(other, [&](double u, double v) { return At(surface, 1 - u, 1 - v); }), 1e-12);
+  }
 }
 
 TEST_F(FillTest, ExactArcsGiveExactSurfacesOfRevolution) {
