@@ -2,7 +2,6 @@
 // that a little warped or kinked.
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "construct/kxBoundSides.h"
 #include "curve/kxPoint.h"
@@ -139,30 +138,43 @@ kxArray<kxVector> kxPrwRepair::JoinPoints(const kxArray<kxVector>& table,
   const auto isCircle = [](const kxPrwPtr<kxPrwEdge>& edge) { return kxPrwCircle(*edge) != nullptr; };
   if (vertices.empty() && std::ranges::none_of(edges, isCircle)) return table;
 
-  kxIntAry places(table.Size(), 1);  // of each point: another one in its place, or itself
-  std::iota(places.begin(), places.end(), 0);
-  const auto placeOf = [&places](int i) {
-    while (places[i] != i) i = places[i] = places[places[i]];
+  kxIntAry ways(table.Size(), 1);  // from each point to another one in whose place it is; 0: none
+  const auto placeOf = [&ways](int i) {
+    while (ways[i]) {
+      ways[i] += ways[i + ways[i]];  // and the next search is shorter
+      i += ways[i];
+    }
     return i;
+  };
+  kxList<int> twins;
+  const auto join = [&](int twin, int source) {
+    const int i = placeOf(twin);
+    ways[i] = placeOf(source) - i;
+    if (ways[i]) twins.push_back(i);
   };
   for (const auto& vertex : vertices) {
     const int twin = vertex->GetIdx(), source = vertex->GetTmpIdx();
-    if (source >= 0 && table[twin].IsSame(table[source], kxCurEps().Tol1()))
-      places[placeOf(twin)] = placeOf(source);
+    if (source >= 0 && table[twin].IsSame(table[source], kxCurEps().Tol1())) join(twin, source);
   }
   for (const auto& edge : edges) {
     const kxPrwCvCirc* const circle = kxPrwCircle(*edge);
     if (circle && circle->GetZVec() >= 0 && kxPrwEndsMeet(*edge, table))  // others get their plane from them
-      places[placeOf(edge->GetIdx(1))] = placeOf(edge->GetIdx(0));
+      join(edge->GetIdx(1), edge->GetIdx(0));
   }
 
-  const kxArray<kxVector> joined = table.Copy();
+  kxArray<kxVector> joined = table;  // copied for the first point that moves
+  const auto move = [&](int i, const kxVector& to) {
+    if (joined[i].IsSame(to, 0)) return;
+    if (joined.Data() == table.Data()) joined = table.Copy();
+    joined[i] = to;
+  };
   for (const auto& edge : edges) {
     const kxPrwCvCirc* const circle = kxPrwCircle(*edge);
+    if (!circle) continue;
     const int start = placeOf(edge->GetIdx(0)), end = placeOf(edge->GetIdx(1));
-    if (circle && start != end) joined[end] = Arc(*circle, joined[start], joined[end], table).End();
+    if (start != end) move(end, Arc(*circle, joined[start], joined[end], table).End());
   }
-  for (int i = 0; i < joined.Size(); ++i) joined[i] = joined[placeOf(i)];
+  for (const int twin : twins) move(twin, joined[placeOf(twin)]);
   return joined;
 }
 
