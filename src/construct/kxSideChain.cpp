@@ -37,12 +37,15 @@ void kxSideChain::Reverse() {
 
 namespace {
 
+// Whether a lies nearer to 0 than b to 1. Rounding doesn't decide for knots that lie evenly about the middle.
+bool IsNearerToStart(double a, double b) { return a + b < 1 - 1e-9; }
+
 // Of close knots, the one nearest to its end of the interval stays; so 0 and 1 do.
 kxList<double> MergedKnots(const kxList<double>& a, const kxList<double>& b, double tol) {
   kxList<double> all(a.size() + b.size()), lower = {0}, upper = {1};
   std::ranges::merge(a, b, all.begin());
   for (auto from = all.begin(), to = all.end(); from != to;) {
-    const bool isLower = *from + to[-1] < 1;
+    const bool isLower = IsNearerToStart(*from, to[-1]);
     const double t = isLower ? *from++ : *--to;
     if (t - lower.back() > tol && upper.back() - t > tol) (isLower ? lower : upper).push_back(t);
   }
@@ -50,19 +53,31 @@ kxList<double> MergedKnots(const kxList<double>& a, const kxList<double>& b, dou
   return lower;
 }
 
-// Moves each knot of the chain onto the given one within tol, or of two onto the one nearer to its end of the
-// interval, and cuts the pieces at the others.
+// Where a side's own knots go among the merged ones: from both ends to the middle, each takes the next free
+// one within tol. Empty when one finds none.
+kxList<int> PlacesOf(const kxList<double>& own, const kxList<double>& merged, double tol) {
+  int lower = 0, upper = static_cast<int>(merged.size()) - 1;
+  kxList<int> places(own.size(), upper);
+  places.front() = lower;
+  for (int first = 1, last = static_cast<int>(own.size()) - 2; first <= last;) {
+    const bool isLower = IsNearerToStart(own[first], own[last]);
+    const int k = isLower ? first++ : last--, step = isLower ? 1 : -1;
+    int& place = isLower ? lower : upper;
+    for (place += step; lower < upper && std::abs(merged[place] - own[k]) > tol;) place += step;
+    if (lower >= upper) return {};
+    places[k] = place;
+  }
+  return places;
+}
+
+// Moves the knots of the chain onto the given ones within tol, and cuts the pieces at the others.
 bool CutAt(kxSideChain& side, const kxList<double>& knots, double tol) {
+  const kxList<int> places = PlacesOf(side.knots, knots, tol);
+  if (places.empty()) return false;
   kxList<kxSideChain::Piece> cut;
   cut.reserve(knots.size() - 1);
   for (int k = 0; k < side.Size(); ++k) {
-    const auto from = knots.begin() + cut.size();
-    const double knot = side.knots[k + 1];
-    auto to = std::find_if(from, knots.end(), [&](double t) { return std::abs(t - knot) <= tol; });
-    if (to == knots.end()) return false;
-    if (knot > 0.5 && to + 1 != knots.end() && to[1] - knot <= tol) ++to;
-    if (to == from) return false;
-
+    const auto from = knots.begin() + places[k], to = knots.begin() + places[k + 1];
     if (to == from + 1) {
       cut.push_back(side.pieces[k]);
       continue;
@@ -76,7 +91,7 @@ bool CutAt(kxSideChain& side, const kxList<double>& knots, double tol) {
   }
   side.pieces = std::move(cut);
   side.knots = knots;
-  return side.pieces.size() + 1 == knots.size();
+  return true;
 }
 
 }  // namespace

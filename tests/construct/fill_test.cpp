@@ -148,6 +148,8 @@ TEST_F(FillTest, CloseKnotsBecomeTheSameOneFromEitherSide) {
   const std::pair<Knots, Knots> cases[] = {
       {{0, 0.4997, 1}, {0, 0.4996, 1}},       // on both sides of the middle
       {{0, 0.3, 0.3016, 1}, {0, 0.6992, 1}},  // one between two
+      {{0, 0.5, 0.5006, 1}, {0, 0.5005, 1}},
+      {{0, 0.5002, 0.5009, 1}, {0, 0.5002, 1}},  // the first one stands between its own neighbour and another
   };
   for (const auto& [bottom, top] : cases) {
     SCOPED_TRACE(bottom[1]);
