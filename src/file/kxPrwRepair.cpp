@@ -138,19 +138,19 @@ kxArray<kxVector> kxPrwRepair::JoinPoints(const kxArray<kxVector>& table,
   const auto isCircle = [](const kxPrwPtr<kxPrwEdge>& edge) { return kxPrwCircle(*edge) != nullptr; };
   if (vertices.empty() && std::ranges::none_of(edges, isCircle)) return table;
 
-  kxIntAry ways(table.Size(), 1);  // from each point to another one in whose place it is; 0: none
-  const auto placeOf = [&ways](int i) {
-    while (ways[i]) {
-      ways[i] += ways[i + ways[i]];  // and the next search is shorter
-      i += ways[i];
+  kxIntAry steps(table.Size(), 1);  // from each point to another one in whose place it is; 0: none
+  const auto placeOf = [&steps](int i) {
+    while (steps[i]) {
+      steps[i] += steps[i + steps[i]];  // so the next search is shorter
+      i += steps[i];
     }
     return i;
   };
   kxList<int> twins;
   const auto join = [&](int twin, int source) {
     const int i = placeOf(twin);
-    ways[i] = placeOf(source) - i;
-    if (ways[i]) twins.push_back(i);
+    steps[i] = placeOf(source) - i;
+    if (steps[i]) twins.push_back(i);
   };
   for (const auto& vertex : vertices) {
     const int twin = vertex->GetIdx(), source = vertex->GetTmpIdx();
@@ -163,7 +163,7 @@ kxArray<kxVector> kxPrwRepair::JoinPoints(const kxArray<kxVector>& table,
   }
 
   kxArray<kxVector> joined = table;  // copied for the first point that moves
-  const auto move = [&](int i, const kxVector& to) {
+  const auto move = [&](int i, kxVector to) {
     if (joined[i].IsSame(to, 0)) return;
     if (joined.Data() == table.Data()) joined = table.Copy();
     joined[i] = to;
