@@ -14,6 +14,7 @@ struct kxDeBoor {
 
   // Makes t, a parameter of the span, the start of the B-spline: the first row becomes the point there.
   void ClampStart(double t) const {
+    if (knots[0] == t) return;  // it is
     for (int level = 0; level < p; ++level) {
       for (int j = 0; j < p - level; ++j) Blend(j, j, knots[j + level], knots[j + p], t);
     }
@@ -22,6 +23,7 @@ struct kxDeBoor {
 
   // The same for the end and the last row. After both, the rows are the Bezier points of what lies between.
   void ClampEnd(double t) const {
+    if (knots[2 * p - 1] == t) return;
     for (int level = 0; level < p; ++level) {
       for (int j = p; j > level; --j) Blend(j, j - 1, knots[j - 1], knots[j + p - 1 - level], t);
     }

@@ -145,12 +145,6 @@ void kxSfCompo::PiecePosDrv(int i, int j, double s, double t, kxVector* pos, kxV
 
 kxBox kxSfCompo::PieceBox(int i, int j) const { return BoxOf(3 * i, 3 * j, 4, 4); }
 
-kxSfBend kxSfCompo::PieceBend(int i, int j) const {
-  const double width = spans_[0].Width(i), height = spans_[1].Width(j);
-  const double us[] = {0, 0, 0, width, width, width}, vs[] = {0, 0, 0, height, height, height};
-  return NetBend(&At(3 * i, 3 * j), {3, 3}, {us, vs});
-}
-
 kxBool kxSfCompo::ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
                           kxBool inside, double maxDist, kxBool useStart, double uStart,
                           double vStart) const {

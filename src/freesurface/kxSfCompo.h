@@ -71,7 +71,6 @@ class kxSfCompo final : public kxSfCubic {
   void PiecePosDrv(int i, int j, double s, double t, kxVector* pos, kxVector* ds,
                    kxVector* dt) const override;
   kxBox PieceBox(int i, int j) const override;
-  kxSfBend PieceBend(int i, int j) const override;
 
  private:
   // The knots of one direction.

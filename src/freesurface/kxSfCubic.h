@@ -44,6 +44,19 @@ class kxSfCubic : public kxSfNet {
   kxPatch Patch(int i, int j) const {
     return {&At(3 * i, 3 * j), count_[0], HasExtras() ? &ctlPnts_[16] : nullptr};
   }
+  kxList<kxVector> PiecePnts(int i, int j) const override {
+    const kxPatch patch = Patch(i, j);
+    kxList<kxVector> points(16);
+    for (int r = 0; r < 4; ++r) std::copy_n(patch.Row(r), 4, &points[4 * r]);
+    return points;
+  }
+  int PieceCtl(int, int i) const override { return 3 * i; }
+  kxList<double> CtlSteps(int direction) const override {
+    const std::span<const double> breaks = Breaks(direction);
+    kxList<double> steps(3 * PatchNum(direction), 1.0 / 3);
+    for (std::size_t k = 0; k + 3 < 3 * breaks.size(); ++k) steps[k] *= breaks[k / 3 + 1] - breaks[k / 3];
+    return steps;
+  }
   bool HasSamePatches(const kxSfCubic& other, double tol) const;
 
  private:

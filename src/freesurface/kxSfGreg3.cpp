@@ -83,16 +83,17 @@ kxBool kxSfGreg3::PosDrv(double u, double v, kxVector* pos, kxVector* du, kxVect
   return kxFalse;
 }
 
-// What the extras add to a second derivative is at most these times their longest distance from their inner
-// points. Beside the corners it changes at once.
-kxSfBend kxSfGreg3::PieceBend(int, int) const {
-  static constexpr double around[] = {0, 0, 0, 1, 1, 1};
-  constexpr double uu = 18, uv = 9, vv = 32;
-  kxSfBend bend = NetBend(ctlPnts_.data(), {3, 3}, {around, around});
+// What the extras add to a derivative is at most these times their longest distance from their inner points.
+// Beside the corners the second ones change at once.
+kxSfBend kxSfGreg3::PieceBend(int i, int j) const {
+  constexpr double u = 1, v = 2.25, uu = 18, uv = 9, vv = 32;
+  kxSfBend bend = kxSfNet::PieceBend(i, j);
   double offset2 = 0;
   for (const int k : innerPoints)
     offset2 = std::max(offset2, (Patch(0, 0).Extra(k % 4, k / 4) - ctlPnts_[k]).Length2());
   const double offset = std::sqrt(offset2);
+  bend.speeds[0].Resize(offset * u);
+  bend.speeds[1].Resize(offset * v);
   bend.uu += offset * uu;
   bend.uv += offset * uv;
   bend.vv += offset * vv;

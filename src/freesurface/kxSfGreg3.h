@@ -30,7 +30,7 @@ class kxSfGreg3 final : public kxSfCubic {
   kxBool IsSame(const kxSfData* other, double tol) const override;
   kxCvData* IsoPrm(kxPrmType type, double value) const override;
 
-  kxSfBend PieceBend(int, int) const override;
+  kxSfBend PieceBend(int i, int j) const override;
   kxVector CtlPnt(int i, int j, kxPrmType direction) const override;  // for v the extra, where there is one
   kxArray<kxVector> CtlPnt() const override;  // 20; a bicubic repeats its inner points
 

@@ -25,39 +25,6 @@ kxVector Corner(const kxSfData& surface, kxPrmType side, int end) {
 
 kxPrmType Opposite(kxPrmType side) { return static_cast<kxPrmType>(side % 2 ? side + 1 : side - 1); }
 
-// The control points that act on one piece of a surface or of a derivative, which is a B-spline too and lies
-// in the convex hull of its own ones.
-struct PieceNet {
-  int degree[2], order[2];  // of the piece, and how often it was derived
-  const double* around[2];  // the 2 · degree knots around the piece before that
-  kxList<kxVector> points;  // u running fastest
-
-  PieceNet Derivative(int d) const;
-  double Longest() const {
-    double longest2 = 0;
-    for (const kxVector& p : points) longest2 = std::max(longest2, p.Length2());
-    return std::sqrt(longest2);
-  }
-};
-
-PieceNet PieceNet::Derivative(int d) const {
-  PieceNet derivative = {{degree[0], degree[1]}, {order[0], order[1]}, {around[0], around[1]}, {}};
-  if (degree[d] == 0 || points.empty()) return derivative;  // without points: zero
-  --derivative.degree[d];
-  ++derivative.order[d];
-  const int columns = degree[0] + 1, step = d == 0 ? 1 : columns, all = degree[d] + order[d];
-  derivative.points.reserve(points.size());
-  for (int j = 0; j <= derivative.degree[1]; ++j) {
-    for (int i = 0; i <= derivative.degree[0]; ++i) {
-      const int k = d == 0 ? i : j;
-      const kxVector* const p = &points[i + columns * j];
-      derivative.points.push_back(degree[d] / (around[d][k + all] - around[d][k + order[d]]) *
-                                  (p[step] - *p));
-    }
-  }
-  return derivative;
-}
-
 }  // namespace
 
 void kxNetTurn::Apply(const kxVector* net, int columns, int rows, kxVector* turned) const {
@@ -129,22 +96,7 @@ kxBox kxSfNet::BoxOf(int i, int j, int columns, int rows) const {
   return box;
 }
 
-kxSfBend kxSfNet::NetBend(const kxVector* first, const int (&degree)[2],
-                          const double* const (&around)[2]) const {
-  PieceNet net = {{degree[0], degree[1]}, {0, 0}, {around[0], around[1]}, {}};
-  net.points.reserve((degree[0] + 1) * (degree[1] + 1));
-  for (int r = 0; r <= degree[1]; ++r)
-    net.points.insert(net.points.end(), first + r * count_[0], first + r * count_[0] + degree[0] + 1);
-  const PieceNet u = net.Derivative(0), v = net.Derivative(1);
-  const PieceNet uu = u.Derivative(0), uv = u.Derivative(1), vv = v.Derivative(1);
-  return {uu.Longest(),
-          uv.Longest(),
-          vv.Longest(),
-          uu.Derivative(0).Longest(),
-          uu.Derivative(1).Longest(),
-          vv.Derivative(0).Longest(),
-          vv.Derivative(1).Longest()};
-}
+// The pieces.
 
 std::pair<int, int> kxSfNet::NearestPiece(const kxVector& point) const {
   if (Breaks(0).empty()) return {0, 0};
@@ -161,6 +113,73 @@ std::pair<int, int> kxSfNet::NearestPiece(const kxVector& point) const {
     if (dist2 < nearest2) nearest = k, nearest2 = dist2;
   }
   return {nearest % nu, nearest / nu};
+}
+
+// The Bezier points of a piece or of one of its derivatives, which lies in their convex hull.
+struct kxSfNet::Piece {
+  int degree[2];
+  double width[2];
+  kxList<kxVector> points;  // u running fastest
+
+  // Hands over those of the derivative in a direction; none when that is zero.
+  template <class Take>
+  void Derive(int d, Take take) const {
+    if (degree[d] < 1 || points.empty()) return;
+    const int columns = degree[0] + 1, rows = degree[1] + 1, step = d == 0 ? 1 : columns;
+    const double share = degree[d] / width[d];
+    for (int j = 0; j < rows - d; ++j) {
+      for (const kxVector* p = &points[columns * j]; p < &points[columns * j] + columns - (1 - d); ++p)
+        take(share * (p[step] - *p));
+    }
+  }
+  Piece Derivative(int d) const {
+    Piece derivative = {{degree[0] - (d == 0), degree[1] - (d == 1)}, {width[0], width[1]}, {}};
+    derivative.points.reserve(points.size());
+    Derive(d, [&](const kxVector& p) { derivative.points.push_back(p); });
+    return derivative;
+  }
+  double LongestDerivative(int d) const {
+    double longest2 = 0;
+    Derive(d, [&](const kxVector& p) { longest2 = std::max(longest2, p.Length2()); });
+    return std::sqrt(longest2);
+  }
+  kxBox Box() const {
+    kxBox box;
+    for (const kxVector& p : points) box.Resize(p);
+    return box;
+  }
+};
+
+kxSfNet::Piece kxSfNet::PieceOf(int i, int j) const {
+  const auto width = [this](int d, int k) { return Breaks(d).empty() ? 1 : Breaks(d)[k + 1] - Breaks(d)[k]; };
+  return {{Degree(kxPrmU), Degree(kxPrmV)}, {width(0, i), width(1, j)}, PiecePnts(i, j)};
+}
+
+kxSfBend kxSfNet::PieceBend(int i, int j) const {
+  const Piece net = PieceOf(i, j), u = net.Derivative(0), v = net.Derivative(1);
+  const Piece uu = u.Derivative(0), vv = v.Derivative(1);
+  return {{u.Box(), v.Box()},      u.LongestDerivative(0),  u.LongestDerivative(1),  v.LongestDerivative(1),
+          uu.LongestDerivative(0), uu.LongestDerivative(1), vv.LongestDerivative(0), vv.LongestDerivative(1)};
+}
+
+// The derivatives are B-splines, too, and lie in the hull of their own control points. Two points at one
+// place of the parameter have no derivative.
+std::array<kxBox, 2> kxSfNet::PieceSpeeds(int i, int j, int columns, int rows) const {
+  const int first[2] = {PieceCtl(0, i), PieceCtl(1, j)}, stride[2] = {1, count_[0]};
+  const int ways[2] = {PieceCtl(0, i + columns - 1) + Degree(kxPrmU) - first[0],
+                       PieceCtl(1, j + rows - 1) + Degree(kxPrmV) - first[1]};
+  std::array<kxBox, 2> speeds;
+  for (int d : {0, 1}) {
+    const kxList<double> steps = CtlSteps(d);
+    for (int k = 0; k < ways[d]; ++k) {
+      const kxVector* p = &At(first[0], first[1]) + k * stride[d];
+      kxBox alike;  // the ways that have this step
+      for (int l = 0; l <= ways[1 - d]; ++l, p += stride[1 - d]) alike.Resize(p[stride[d]] - *p);
+      const double step = steps[first[d] + k];
+      if (step > 0) speeds[d].Resize(alike.MinPnt() / step).Resize(alike.MaxPnt() / step);
+    }
+  }
+  return speeds;
 }
 
 // Sides.

@@ -41,6 +41,8 @@ class kxSfNet : public kxSfData {
   using kxSfData::Knot;
   kxArray<kxKnot> Knot(kxPrmType direction) const override;
   std::pair<int, int> NearestPiece(const kxVector& point) const override;
+  kxSfBend PieceBend(int i, int j) const override;
+  std::array<kxBox, 2> PieceSpeeds(int i, int j, int columns, int rows) const override;
 
   kxSfData& Move(const kxVector& d) override;
   kxSfData& Rotate(const kxVector& point, const kxVector& axis, double angle) override;
@@ -59,6 +61,10 @@ class kxSfNet : public kxSfData {
   // What each kind brings.
   virtual kxSfNet* Twin() const = 0;  // a copy without exact data and attributes
   virtual std::span<const double> Breaks(int) const { return {}; }  // the distinct knots of a direction
+  virtual kxList<kxVector> PiecePnts(int i, int j) const = 0;       // the Bezier points, u running fastest
+  virtual int PieceCtl(int direction, int i) const = 0;  // the first of the Degree + 1 points that act on it
+  // What the parameter advances from each control point to the next: by this, their ways are derivatives.
+  virtual kxList<double> CtlSteps(int direction) const = 0;
   // Makes the new knots, calls TurnNet, and only then takes them: what raises has changed nothing.
   virtual void Turn(const kxNetTurn& turn) = 0;
   virtual void Changed() {  // follows every change, to drop what is cached
@@ -71,9 +77,6 @@ class kxSfNet : public kxSfData {
   kxList<kxVector> Line(kxPrmType along, int k) const;     // row k, which runs along u, or column k
   kxBox BoxOf(int i, int j, int columns, int rows) const;  // of the part of the net that starts at (i, j)
   bool HasSamePoints(const kxSfNet& other, double tol) const;
-  // Of the piece over one span in each direction: the first of the points that act on it, the degrees, and
-  // the 2 · degree knots around each span.
-  kxSfBend NetBend(const kxVector* first, const int (&degree)[2], const double* const (&around)[2]) const;
 
   void SetNet(int columns, int rows, kxList<kxVector> points);
   void TurnNet(const kxNetTurn& turn);
@@ -100,6 +103,9 @@ class kxSfNet : public kxSfData {
   int count_[2] = {0, 0};     // its columns and rows
 
  private:
+  struct Piece;
+
+  Piece PieceOf(int i, int j) const;
   kxPtr<kxCvData> Side(kxPrmType side) const;
   int SamplingHints() const;
   template <class Map, class MapRevol>

@@ -257,14 +257,6 @@ kxBox kxSfNurbs::PieceBox(int i, int j) const {
   return {coefs[0] - size, coefs[0] + size, kxSpModel, 0};
 }
 
-kxSfBend kxSfNurbs::PieceBend(int i, int j) const {
-  double around[2][2 * QyKnotVector::maxDegree];
-  knots_[0].SpanKnots(i + 1, around[0]);
-  knots_[1].SpanKnots(j + 1, around[1]);
-  return NetBend(&At(FirstCtl(0, i), FirstCtl(1, j)), {knots_[0].Degree(), knots_[1].Degree()},
-                 {around[0], around[1]});
-}
-
 kxBool kxSfNurbs::ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
                           kxBool inside, double maxDist, kxBool useStart, double uStart,
                           double vStart) const {
@@ -349,6 +341,19 @@ kxKnot kxSfNurbs::Knot(kxPrmType direction, int i) const {
 // The points that act on the spans are clamped to them: in v, as rows, and exchanged the same way in u.
 kxSfData* kxSfNurbs::Segment(int i, int j) const {
   if (i < 0 || i >= knots_[0].SpanNum() || j < 0 || j >= knots_[1].SpanNum()) return nullptr;
+  return new kxSfNurbs(PiecePnts(i, j), OneSpan(knots_[0].Degree() + 1), OneSpan(knots_[1].Degree() + 1),
+                       tolerance_);
+}
+
+kxList<double> kxSfNurbs::CtlSteps(int direction) const {
+  const kxList<double> knots = knots_[direction].Sequence();
+  const int p = knots_[direction].Degree();
+  kxList<double> steps(count_[direction] - 1);
+  for (int k = 0; k < std::ssize(steps); ++k) steps[k] = (knots[k + p + 1] - knots[k + 1]) / p;
+  return steps;
+}
+
+kxList<kxVector> kxSfNurbs::PiecePnts(int i, int j) const {
   const int span[2] = {i, j}, order[2] = {knots_[0].Degree() + 1, knots_[1].Degree() + 1};
   kxList<kxVector> points(order[0] * order[1]), turned(points.size());
   for (int r = 0; r < order[1]; ++r)
@@ -363,7 +368,7 @@ kxSfData* kxSfNurbs::Segment(int i, int j) const {
     exchange.Apply(points.data(), order[1 - d], order[d], turned.data());
     points.swap(turned);
   }
-  return new kxSfNurbs(std::move(points), OneSpan(order[0]), OneSpan(order[1]), tolerance_);
+  return points;
 }
 
 int kxSfNurbs::Segment(kxDoubleAry* uKnots, kxDoubleAry* vKnots, kxArray<kxVector>* points,

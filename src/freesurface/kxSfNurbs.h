@@ -61,7 +61,6 @@ class kxSfNurbs final : public kxSfNet {
   void PiecePosDrv(int i, int j, double s, double t, kxVector* pos, kxVector* ds,
                    kxVector* dt) const override;
   kxBox PieceBox(int i, int j) const override;
-  kxSfBend PieceBend(int i, int j) const override;
 
   kxSfData& Mirror(const kxVector& point, const kxVector& normal) override;  // the normal may have any length
 
@@ -78,6 +77,9 @@ class kxSfNurbs final : public kxSfNet {
 
   kxSfNet* Twin() const override { return new kxSfNurbs(ctlPnts_, knots_[0], knots_[1], tolerance_); }
   std::span<const double> Breaks(int direction) const override { return knots_[direction].Knots(); }
+  kxList<kxVector> PiecePnts(int i, int j) const override;
+  int PieceCtl(int direction, int i) const override { return FirstCtl(direction, i); }
+  kxList<double> CtlSteps(int direction) const override;
   void Turn(const kxNetTurn& turn) override;
   void Changed() override;
 

@@ -1,11 +1,32 @@
 // The boxes of a surface's pieces and of their parts.
 #include "surface/kxSfCells.h"
 
-#include "foundation/kxBox.h"
-
 namespace {
 
-constexpr int cellsAcross = 16;  // that a surface is divided into, if its pieces aren't as many
+constexpr int cellsAcross = 16;       // that a surface is divided into, if its pieces aren't as many
+constexpr int manyPieces = 2;         // the first level whose groups hold many
+constexpr double leastWeight = 0.01;  // of a coordinate, beside the one that changes least
+
+kxVector Size(const kxVector& v) { return {std::abs(v.X()), std::abs(v.Y()), std::abs(v.Z())}; }
+kxVector HalfSize(const kxBox& box) { return (box.MaxPnt() - box.MinPnt()) / 2; }
+kxBox BoxAround(const kxVector& middle, const kxVector& half) {
+  return {middle - half, middle + half, kxSpModel, 0};
+}
+
+// Groups of four boxes, or of as many as there are, make the next level.
+kxList<kxBox> Above(int columns, int rows, const kxList<kxBox>& boxes) {
+  kxList<kxBox> above;
+  above.reserve(((columns + 1) / 2) * ((rows + 1) / 2));
+  for (int j = 0; j < rows; j += 2) {
+    for (int i = 0; i < columns; i += 2) {
+      const kxBox* const first = &boxes[i + columns * j];
+      const int right = i + 1 < columns, up = j + 1 < rows ? columns : 0;
+      above.push_back(*first);
+      for (const int next : {right, up, up + right}) above.back().Resize(first[next]);
+    }
+  }
+  return above;
+}
 
 }  // namespace
 
@@ -17,24 +38,35 @@ kxSfCells::Cell kxSfCells::Cell::Quarter(int k) const {
 
 kxSfCells::kxSfCells(const kxSfData& surface, Breaks uBreaks, Breaks vBreaks)
     : surface_(surface), breaks_{{uBreaks.begin(), uBreaks.end()}, {vBreaks.begin(), vBreaks.end()}} {
-  Level pieces = {static_cast<int>(uBreaks.size()) - 1, static_cast<int>(vBreaks.size()) - 1, {}};
+  Level pieces = {static_cast<int>(uBreaks.size()) - 1, static_cast<int>(vBreaks.size()) - 1, {}, {}};
   const int count = pieces.columns * pieces.rows;
   pieces_.resize(count);
   deepest_ = 0;
   while (count << (2 * deepest_) < cellsAcross * cellsAcross) ++deepest_;
-  pieces.boxes.reserve(count);
-  for (int k = 0; k < count && count > 1; ++k) {
-    const kxBox box = surface.PieceBox(k % pieces.columns, k / pieces.columns);
-    pieces.boxes.push_back({box.CenPnt(), (box.MaxPnt() - box.MinPnt()) / 2});
+  if (count > 1) {
+    pieces.places.reserve(count);
+    for (int k = 0; k < count; ++k)
+      pieces.places.push_back(surface.PieceBox(k % pieces.columns, k / pieces.columns));
   }
   levels_.push_back(std::move(pieces));
-  while (levels_.back().boxes.size() > 1) levels_.push_back(Above(levels_.back()));
+  while (levels_.back().places.size() > 1) {
+    const auto& [columns, rows, places, speeds] = levels_.back();
+    levels_.push_back({(columns + 1) / 2, (rows + 1) / 2, Above(columns, rows, places), {}});
+  }
 }
 
-const kxSfBend& kxSfCells::Bend(const Cell& cell) {
-  std::optional<kxSfBend>& bend = PieceOf(cell).bend;
-  if (!bend) bend = surface_.PieceBend(cell.piece[0], cell.piece[1]);
-  return *bend;
+kxSfCells::Cell kxSfCells::PieceCell(int i, int j) const {
+  const Pair half = {(breaks_[0][i + 1] - breaks_[0][i]) / 2, (breaks_[1][j + 1] - breaks_[1][j]) / 2};
+  return {{breaks_[0][i] + half[0], breaks_[1][j] + half[1]}, half, {i, j}};
+}
+
+kxSfCells::Piece& kxSfCells::PieceAt(int k) {
+  kxList<Piece>& piece = pieces_[k];
+  if (piece.empty()) {
+    const kxSfBend bend = surface_.PieceBend(k % levels_[0].columns, k / levels_[0].columns);
+    piece.push_back({bend, Slowness(bend.speeds), {}});
+  }
+  return piece[0];
 }
 
 bool kxSfCells::IsClosed(int d) {
@@ -43,43 +75,86 @@ bool kxSfCells::IsClosed(int d) {
   return *isClosed_[d];
 }
 
-kxSfCells::Cell kxSfCells::CellOf(int i, int j) const {
-  const Pair half = {(breaks_[0][i + 1] - breaks_[0][i]) / 2, (breaks_[1][j + 1] - breaks_[1][j]) / 2};
-  return {{breaks_[0][i] + half[0], breaks_[1][j] + half[1]}, half, {i, j}};
+// The way between two places is a mean of the derivatives, each times the difference of its parameter. Square
+// to the middle of one derivative only the other one counts, but for what they change: so the way is measured
+// there, and mostly by the coordinates that change least.
+kxSfCells::Pair kxSfCells::Slowness(const Speeds& speeds) {
+  const kxVector middle[] = {speeds[0].CenPnt(), speeds[1].CenPnt()};
+  const kxVector half[] = {HalfSize(speeds[0]), HalfSize(speeds[1])};
+  const kxVector change = half[0] + half[1];
+  const double least2 = leastWeight * (middle[0].Length2() + middle[1].Length2());
+  const auto weigh = [&](const kxVector& v) {
+    return kxVector(v.X() / (change.X() * change.X() + least2), v.Y() / (change.Y() * change.Y() + least2),
+                    v.Z() / (change.Z() * change.Z() + least2));
+  };
+  double length[2], own[2], other[2];  // of the way, and what both derivatives can bring along it
+  for (int d : {0, 1}) {
+    const kxVector &along = middle[d], &across = middle[1 - d], weighed = weigh(across);
+    const kxVector way = weigh(along - across * (along * weighed / (across * weighed)));
+    length[d] = way.Length();
+    own[d] = way * along - Size(way) * half[d];
+    other[d] = Size(way) * half[1 - d];
+  }
+  const double share = own[0] * own[1] - other[0] * other[1];
+  if (!(own[0] > 0 && own[1] > 0 && share > 0)) return {never, never};
+  return {(length[0] * own[1] + other[0] * length[1]) / share,
+          (length[1] * own[0] + other[1] * length[0]) / share};
 }
 
-// By Taylor's formula, with the bounds of the piece for the last term.
-kxSfCells::Box kxSfCells::BoxOf(const Cell& cell) {
+kxSfCells::Range kxSfCells::Area(int level, int column, int row) const {
+  const auto at = [&](int d, std::size_t k) {
+    return breaks_[d][std::min(k << level, breaks_[d].size() - 1)];
+  };
+  return {{at(0, column), at(1, row)}, {at(0, column + 1), at(1, row + 1)}};
+}
+
+// Null where they aren't worth their while. Those of many pieces are, when the point may have no foot at all,
+// or when the searches have looked at so many cells that they would have paid.
+const kxSfCells::Speeds* kxSfCells::SpeedsOf(int level, int column, int row, bool hasFoot) {
+  Level& at = levels_[level];
+  const int k = column + at.columns * row;
+  if (level == 0) return pieces_[k].empty() ? nullptr : &pieces_[k][0].bend.speeds;
+  if (level < manyPieces || (hasFoot && looks_ < std::ssize(pieces_))) return nullptr;
+  if (at.speeds.empty()) at.speeds.resize(at.places.size());
+  Speeds& speeds = at.speeds[k];
+  if (!speeds[0].IsActive()) {
+    const int i = column << level, j = row << level, size = 1 << level;
+    speeds = surface_.PieceSpeeds(i, j, std::min(size, levels_[0].columns - i),
+                                  std::min(size, levels_[0].rows - j));
+  }
+  return &speeds;
+}
+
+// By Taylor's formula, with the bounds of the piece for the last terms.
+kxSfCells::Quarter kxSfCells::Learn(const Cell& cell) {
   const auto& [a, b] = cell.half;
-  const kxSfBend& bend = Bend(cell);
+  const kxSfBend& bend = PieceOf(cell).bend;
   kxVector pos, du, dv, duu, duv, dvv;
   surface_.PosDrv(cell.middle[0], cell.middle[1], &pos, &du, &dv, nullptr, &duu, &duv, nullptr, &dvv);
   const double rest =
       (bend.uuu * a * a * a + 3 * a * b * (bend.uuv * a + bend.uvv * b) + bend.vvv * b * b * b) / 6 +
       bend.jump * (a + b) * (a + b) / 2;
-  const auto size = [&](double u, double v, double uu, double uv, double vv) {
-    return std::abs(u) * a + std::abs(v) * b + std::abs(uu) * a * a / 2 + std::abs(uv) * a * b +
-           std::abs(vv) * b * b / 2 + rest;
-  };
-  return {pos,
-          {size(du.X(), dv.X(), duu.X(), duv.X(), dvv.X()), size(du.Y(), dv.Y(), duu.Y(), duv.Y(), dvv.Y()),
-           size(du.Z(), dv.Z(), duu.Z(), duv.Z(), dvv.Z())}};
+  const double uRest = (bend.uuu * a * a + 2 * bend.uuv * a * b + bend.uvv * b * b) / 2 + bend.jump * (a + b),
+               vRest = (bend.uuv * a * a + 2 * bend.uvv * a * b + bend.vvv * b * b) / 2 + bend.jump * (a + b);
+  const auto all = [](double x) { return kxVector(x, x, x); };
+  const kxVector uu = Size(duu) * a, uv = Size(duv), vv = Size(dvv) * b;
+  return {BoxAround(pos, (Size(du) + uu / 2 + uv * b) * a + (Size(dv) + vv / 2) * b + all(rest)),
+          {BoxAround(du, uu + uv * b + all(uRest)), BoxAround(dv, uv * a + vv + all(vRest))}};
 }
 
-kxSfCells::Level kxSfCells::Above(const Level& below) {
-  Level level = {(below.columns + 1) / 2, (below.rows + 1) / 2, {}};
-  level.boxes.reserve(level.columns * level.rows);
-  for (int j = 0; j < below.rows; j += 2) {
-    for (int i = 0; i < below.columns; i += 2) {
-      kxBox all;
-      for (int k = 0; k < 4; ++k) {
-        const int column = std::min(i + (k & 1), below.columns - 1),
-                  row = std::min(j + (k >> 1), below.rows - 1);
-        const Box& box = below.boxes[column + below.columns * row];
-        all.Resize(box.middle - box.half).Resize(box.middle + box.half);
-      }
-      level.boxes.push_back({all.CenPnt(), (all.MaxPnt() - all.MinPnt()) / 2});
-    }
+// Whether the distance falls one way all over a part. At a border across which the surface goes on, it may
+// fall beyond it.
+bool kxSfCells::HoldsNoFoot(const kxBox& place, const Speeds& speeds, const Range& area,
+                            const kxVector& point) {
+  const kxVector gap = point - place.CenPnt();
+  const double eps = kxCurEps().Eps1();
+  const kxVector around = HalfSize(place) + kxVector(eps, eps, eps);
+  for (int d : {0, 1}) {
+    const kxVector speed = speeds[d].CenPnt(), change = HalfSize(speeds[d]);
+    const double fall = gap * speed;
+    if (std::abs(fall) <= Size(gap) * change + around * (Size(speed) + change)) continue;
+    const bool isAtBorder = fall < 0 ? area.low[d] <= besideBorder : area.high[d] >= 1 - besideBorder;
+    if (!isAtBorder || !IsClosed(d)) return true;
   }
-  return level;
+  return false;
 }

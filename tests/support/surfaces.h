@@ -160,6 +160,10 @@ class Surface : public kxSfData {
     for (int k = 0; k < 33 * 33; ++k) {
       const double u = std::lerp(breaks_[0][i], breaks_[0][i + 1], k % 33 / 32.0),
                    v = std::lerp(breaks_[1][j], breaks_[1][j + 1], k / 33 / 32.0);
+      kxVector du, dv;
+      PosDrv(u, v, nullptr, &du, &dv);
+      bend.speeds[0].Resize(du);
+      bend.speeds[1].Resize(dv);
       const Second here = at(u, v), right = at(u + step, v), above = at(u, v + step);
       raise(bend.uu, here.uu);
       raise(bend.uv, here.uv);
@@ -169,7 +173,17 @@ class Surface : public kxSfData {
       raise(bend.uvv, (above.uv - here.uv) / step);
       raise(bend.vvv, (above.vv - here.vv) / step);
     }
+    for (kxBox& speeds : bend.speeds)
+      speeds.Resize((speeds.MaxPnt() - speeds.MinPnt()).Length() * (margin - 1));
     return bend;
+  }
+  std::array<kxBox, 2> PieceSpeeds(int i, int j, int columns, int rows) const override {
+    std::array<kxBox, 2> all;
+    for (int k = 0; k < columns * rows; ++k) {
+      const kxSfBend bend = PieceBend(i + k % columns, j + k / columns);
+      for (int d : {0, 1}) all[d].Resize(bend.speeds[d]);
+    }
+    return all;
   }
   std::pair<int, int> NearestPiece(const kxVector& point) const override {
     std::vector<double> distances;
