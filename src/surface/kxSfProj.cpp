@@ -284,8 +284,8 @@ bool FootSearch::CanPass(const kxSfCells::Range& area, const kxSfCells::Speeds& 
   return BendsLittle(most, {0, 0});
 }
 
-// Whether no step of at most that length from the best foot strays as far from the tangent plane as it would
-// have to, to come nearer. Its own way back from there counts, too. The foot lies that far beyond the piece.
+// Whether no step from the best foot strays far enough from the tangent plane to come nearer. The steps are
+// at most that long, and the foot lies that far beyond the piece.
 bool FootSearch::BendsLittle(const Pair& most, const Pair& beyond) const {
   const auto& [a, b] = beyond;
   const double uu = bend_->uu + bend_->uuu * a + bend_->uuv * b,
@@ -353,7 +353,7 @@ FootSearch::Ground FootSearch::GroundOf(const Place& middle, const Cell& cell) c
 // The ways to a foot.
 
 // Newton's steps to where the distance neither falls nor rises, which is a foot if it is the nearest place
-// around. They end at the second one that leads clearly out of the range, which one alone may do.
+// around. They end without arriving at the second one that leads clearly out of the range; one alone may.
 bool FootSearch::Settle(Place here, const Range& range) {
   bool hasLeft = false;
   for (int step = 0; step < maxSettling; ++step) {
