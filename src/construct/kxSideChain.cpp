@@ -38,7 +38,10 @@ void kxSideChain::Reverse() {
 namespace {
 
 // Whether a lies nearer to 0 than b to 1. Rounding doesn't decide for knots that lie evenly about the middle.
-bool IsNearerToStart(double a, double b) { return a + b < 1 - 1e-9; }
+bool IsNearerToStart(double a, double b) {
+  constexpr double rounding = 1e-9;
+  return a + b < 1 - rounding;
+}
 
 // Of close knots, the one nearest to its end of the interval stays; so 0 and 1 do.
 kxList<double> MergedKnots(const kxList<double>& a, const kxList<double>& b, double tol) {

@@ -3,9 +3,9 @@
 
 namespace {
 
-constexpr int cellsAcross = 16;       // that a surface is divided into, if its pieces aren't as many
-constexpr int manyPieces = 2;         // the first level whose groups hold many
-constexpr double leastWeight = 0.01;  // of a coordinate, beside the one that changes least
+constexpr int cellsAcross = 16;   // that a surface is divided into, if its pieces aren't as many
+constexpr int manyPieces = 2;     // the first level whose groups hold many
+constexpr double little2 = 0.01;  // of the squared speeds: coordinates that change less weigh the same
 
 kxVector Size(const kxVector& v) { return {std::abs(v.X()), std::abs(v.Y()), std::abs(v.Z())}; }
 kxVector HalfSize(const kxBox& box) { return (box.MaxPnt() - box.MinPnt()) / 2; }
@@ -82,7 +82,7 @@ kxSfCells::Pair kxSfCells::Slowness(const Speeds& speeds) {
   const kxVector middle[] = {speeds[0].CenPnt(), speeds[1].CenPnt()};
   const kxVector half[] = {HalfSize(speeds[0]), HalfSize(speeds[1])};
   const kxVector change = half[0] + half[1];
-  const double least2 = leastWeight * (middle[0].Length2() + middle[1].Length2());
+  const double least2 = little2 * (middle[0].Length2() + middle[1].Length2());
   const auto weigh = [&](const kxVector& v) {
     return kxVector(v.X() / (change.X() * change.X() + least2), v.Y() / (change.Y() * change.Y() + least2),
                     v.Z() / (change.Z() * change.Z() + least2));
@@ -153,8 +153,7 @@ bool kxSfCells::HoldsNoFoot(const kxBox& place, const Speeds& speeds, const Rang
     const kxVector speed = speeds[d].CenPnt(), change = HalfSize(speeds[d]);
     const double fall = gap * speed;
     if (std::abs(fall) <= Size(gap) * change + around * (Size(speed) + change)) continue;
-    const bool isAtBorder = fall < 0 ? area.low[d] <= besideBorder : area.high[d] >= 1 - besideBorder;
-    if (!isAtBorder || !IsClosed(d)) return true;
+    if (!IsAtBorder(fall < 0 ? area.low[d] : area.high[d], fall > 0) || !IsClosed(d)) return true;
   }
   return false;
 }

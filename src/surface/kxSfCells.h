@@ -22,8 +22,6 @@ class kxSfCells {
   using Breaks = std::span<const double>;
   using Speeds = std::array<kxBox, 2>;  // boxes around the first derivatives of a part of the surface
 
-  static constexpr double besideBorder = 1e-12;  // a parameter this near to the border is on it
-
   // A rectangle of parameters.
   struct Range {
     Pair low, high;
@@ -62,6 +60,9 @@ class kxSfCells {
     ++looks_;
     return PieceAt(cell.piece[0] + levels_[0].columns * cell.piece[1]);
   }
+  static bool IsAtBorder(double t, bool isUpper) {
+    return isUpper ? t >= 1 - besideBorder : t <= besideBorder;
+  }
   bool IsClosed(int d);  // whether the surface goes on across its border; one piece never does
 
   // How far apart the parameters of two places of a part can be, for each unit of their distance: infinite
@@ -85,6 +86,7 @@ class kxSfCells {
     kxList<Speeds> speeds;  // of groups of many pieces, where a search came by; others are not active
   };
 
+  static constexpr double besideBorder = 1e-12;  // a parameter this near to the border is on it
   static constexpr double never = std::numeric_limits<double>::infinity();
   static constexpr int moreQuarterings = 3;  // of a cell below the boxes that are kept
 

@@ -75,9 +75,7 @@ struct Place {
 };
 
 // The parameters that a search keeps to.
-struct Range {
-  Pair low, high;
-
+struct Range : kxSfCells::Range {
   double Keep(int d, double t) const { return std::clamp(t, low[d], high[d]); }
   Pair Keep(Pair at) const { return {Keep(0, at[0]), Keep(1, at[1])}; }
   // Whether a descent can go no further: the other way it would rise.
@@ -88,7 +86,12 @@ struct Range {
     return (stops(0) || place.IsLowest(0)) && (stops(1) || place.IsLowest(1));
   }
 };
-constexpr Range square = {{0, 0}, {1, 1}};
+constexpr Range square = {{{0, 0}, {1, 1}}};
+
+// How far a step can lead from the tangent plane, where the second derivatives are at most so long.
+double Stray(const Pair& step, double uu, double uv, double vv) {
+  return (uu * step[0] * step[0] + 2 * uv * step[0] * step[1] + vv * step[1] * step[1]) / 2;
+}
 
 class FootSearch {
  public:
@@ -126,7 +129,6 @@ class FootSearch {
 
   std::optional<Place> Nearest(const Range& first);
   kxSfCells& Cells() const;
-  double Stray(Pair step) const;
   bool BendsLittle(const Pair& most, const Pair& beyond) const;
   bool HoldsBest(const Cell& cell) const;
   enum class Ground { NoFoot, OneFoot, Unclear };
@@ -223,7 +225,7 @@ void FootSearch::LookInto(const Cell& cell, int quarterings) {
   }
 
   const double size = std::sqrt(middle.speed2[0]) * cell.half[0] + std::sqrt(middle.speed2[1]) * cell.half[1];
-  const bool mayHoldPoint = middle.dist <= size + Stray(cell.half);
+  const bool mayHoldPoint = middle.dist <= size + Stray(cell.half, bend_->uu, bend_->uv, bend_->vv);
   if (HoldsBest(cell) && (ground == Ground::OneFoot || !mayHoldPoint)) return;
   Range beside;
   for (int d : {0, 1}) {
@@ -233,12 +235,6 @@ void FootSearch::LookInto(const Cell& cell, int quarterings) {
   const bool mayEndAtSeam = IsAtSeam(cell, 0, middle.slope) || IsAtSeam(cell, 1, middle.slope);
   const bool hasArrived = Settle(middle, beside);
   if (!hasArrived || mayHoldPoint || mayEndAtSeam || ground == Ground::Unclear) Descend(middle, beside, bold);
-}
-
-// How far a place of the piece may lie from the tangent plane of another one, that many parameters away.
-double FootSearch::Stray(Pair step) const {
-  return (bend_->uu * step[0] * step[0] + 2 * bend_->uv * step[0] * step[1] + bend_->vv * step[1] * step[1]) /
-         2;
 }
 
 // Whether the piece bends too little to come nearer in the cell than at the best foot. The foot is one of the
@@ -291,8 +287,7 @@ bool FootSearch::BendsLittle(const Pair& most, const Pair& beyond) const {
   const double uu = bend_->uu + bend_->uuu * a + bend_->uuv * b,
                uv = bend_->uv + bend_->uuv * a + bend_->uvv * b,
                vv = bend_->vv + bend_->uvv * a + bend_->vvv * b;
-  const double stray = (uu * most[0] * most[0] + 2 * uv * most[0] * most[1] + vv * most[1] * most[1]) / 2;
-  const double gap = best_->dist + stray / 2;
+  const double gap = best_->dist + Stray(most, uu, uv, vv) / 2;
   const double e = best_->speed2[0] - gap * uu, g = best_->speed2[1] - gap * vv;
   const double f = std::abs(best_->shear) + gap * uv;
   return e > 0 && g > 0 && e * g >= f * f;
@@ -499,8 +494,7 @@ double FootSearch::Excess(int d, double t) const {
 
 // At a border from which the distance falls on outwards, but across which a closed surface goes on.
 bool FootSearch::IsAtSeam(double t, int d, const Slope& slope) const {
-  return (slope.fall[d] < 0 ? t <= kxSfCells::besideBorder : t >= 1 - kxSfCells::besideBorder) &&
-         Cells().IsClosed(d);
+  return kxSfCells::IsAtBorder(t, !(slope.fall[d] < 0)) && Cells().IsClosed(d);
 }
 
 // A seam may have a kink, which is the nearest place when the distance rises on both sides of it.
