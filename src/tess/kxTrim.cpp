@@ -28,7 +28,7 @@ class Job {
         closure_(surface_),
         isReversed_(surface.TstNorm()),
         triType_(triType),
-        normals_(!withNormals                  ? Normals::None
+        normals_(!withNormals                  ? Normals::No
                  : bounds[0].Size(kxExtNormal) ? Normals::OfBoundary
                                                : Normals::OfSurface) {}
 

@@ -91,7 +91,7 @@ kxPolygon MeshPoints(Shell& shell, const Grid& grid, const kxSurface& surface, N
   for (const Vertex& vertex : shell.Vertices()) {
     if (vertex.half) mesh.GetPnt(vertex.index) = grid.PointOf(vertex);
   }
-  if (normals != Normals::None) AddNormals(mesh, shell, surface, normals);
+  if (normals != Normals::No) AddNormals(mesh, shell, surface, normals);
   return mesh;
 }
 

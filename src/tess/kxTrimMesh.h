@@ -11,7 +11,7 @@ class kxSurface;
 namespace kxTrim {
 
 // Where the normals of the boundary's points come from; those of the grid's points are the surface's.
-enum class Normals { None, OfSurface, OfBoundary };
+enum class Normals { No, OfSurface, OfBoundary };
 
 // A point for each vertex, in their order; tells the vertices their indices. The surface's normals are turned
 // to the side from which the outer loop runs counter-clockwise.

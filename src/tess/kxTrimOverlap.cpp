@@ -68,7 +68,7 @@ void SearchSlab(const kxList<Slope>& slopes, double height, double eps, Findings
 
 Overlap OverlapOf(const Outlines& outlines, double eps, Budget& budget) {
   kxAssert(IsPolygon(outlines[0]));
-  if (CornerCount(outlines) < fewestCorners) return Overlap::None;
+  if (CornerCount(outlines) < fewestCorners) return Overlap::No;
   const kxList<Slope> all = SlopesOf(outlines);
   kxList<Slope> slopes;  // those in the slab, from left to right
   Findings found;
@@ -90,7 +90,7 @@ Overlap OverlapOf(const Outlines& outlines, double eps, Budget& budget) {
     SearchSlab(slopes, top - bottom, eps, found);
     if (found.crossings > all.size()) return Overlap::Tangle;
   }
-  return found.crossings || found.isCoveredTwice ? Overlap::Local : Overlap::None;
+  return found.crossings || found.isCoveredTwice ? Overlap::Local : Overlap::No;
 }
 
 }  // namespace kxTrim

@@ -17,13 +17,13 @@ bool DivideFaces(Shell& shell, Index& index, const Taste& taste);
 enum class Cover {
   Whole,
   Forced,  // it closes up, but triangles may overlap
-  None,
+  No,
 };
 
 // Both steps, or with planePolygon only the first.
 inline Cover genOuterTriangle(Shell& shell, const Lattice& grid, const Taste& taste, bool planePolygon) {
   Index index(shell, grid, taste.aspect);
-  if (!BridgeHoles(shell, index, taste)) return Cover::None;
+  if (!BridgeHoles(shell, index, taste)) return Cover::No;
   return planePolygon || DivideFaces(shell, index, taste) ? Cover::Whole : Cover::Forced;
 }
 

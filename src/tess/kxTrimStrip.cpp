@@ -261,7 +261,7 @@ bool IsStarShaped(const Outline& outline, double sense) {
 
 kxList<int> genStripIndex(kxTriType triType, Shell& shell, const Grid& grid, const StripPlan& plan) {
   if (plan.mode == StripMode::Centre && (triType & kxTriFan)) return Fan(shell);
-  if (plan.mode != StripMode::None && (triType & kxTriStrip)) return StripWalk(shell, grid, plan).Walk();
+  if (plan.mode != StripMode::No && (triType & kxTriStrip)) return StripWalk(shell, grid, plan).Walk();
   return {};
 }
 

@@ -8,7 +8,7 @@
 namespace kxTrim {
 
 enum class StripMode {
-  None,
+  No,
   Row,     // a single row or column of cells
   Centre,  // one inner grid point
   Cells,   // any larger grid
@@ -16,7 +16,7 @@ enum class StripMode {
 
 // What is decided before the shell is cut into triangles.
 struct StripPlan {
-  StripMode mode = StripMode::None;
+  StripMode mode = StripMode::No;
   Vertex* corners[2][2] = {};  // of the square, by u and v
 };
 

@@ -17,7 +17,7 @@
 namespace kxTrim {
 
 enum class Overlap {
-  None,
+  No,
   Local,   // as where the chords of a cusp cross
   Tangle,  // more crossings than the outlines have sides
 };
@@ -41,12 +41,12 @@ class Verdict {
   void LimitSearches(Shell& shell) const;
 
  private:
-  bool Overlaps() const { return overlap_ != Overlap::None; }
+  bool Overlaps() const { return overlap_ != Overlap::No; }
   bool CrossesSeam() const { return jumps_ && (Overlaps() || folds_ || !followsNormal_); }
   void AddJumps(const Outline& outline, const Direction& direction);
 
   const kxSurface& surface_;
-  Overlap overlap_ = Overlap::None;
+  Overlap overlap_ = Overlap::No;
   bool jumps_ = false, leaps_ = false, followsNormal_ = true, isOtherSide_ = false;  // of the outlines
   bool hasStrayHole_ = false, folds_ = false, facesBackwards_ = false;               // of the triangles
   const bool hasHoles_;

@@ -328,8 +328,7 @@ TEST_F(FlatTest, AFaceBeyondItsBudgetIsRefused) {
         OutlinesOf({{Regular({}, size, corners), Regular({}, 2 * size, corners)}});
     kxTrim::Budget budget(1'000'000);
     kxTrim::Shell shell(outlines, false, 0, budget);
-    return Raised(
-        [&] { EXPECT_EQ(kxTrim::genOuterTriangle(shell, oneCell, {}, true), kxTrim::Cover::None); });
+    return Raised([&] { EXPECT_EQ(kxTrim::genOuterTriangle(shell, oneCell, {}, true), kxTrim::Cover::No); });
   };
   EXPECT_EQ(bridgeWith(10), "");
   EXPECT_EQ(bridgeWith(20'000), "InvSurface");
