@@ -242,6 +242,8 @@ class kxShell final : public kxTpElem {
   kxBool IsSPolyln() const;
   kxStat IsValid() const;
 
+  // With kxBoxWhole it holds the shell, but also control points and parts of surfaces beyond their faces: a
+  // drilled plate of 4 may show 50. Take dimensions from the points of the mesh.
   kxBox BndBox(kxBoxType type, kxBool = kxFalse) const;
   // Area, and volume with centroid and moments of inertia about the coordinate axes, of the shell transformed
   // by m, measured on a tessellation with the given settings. False when it can't be measured in full; but

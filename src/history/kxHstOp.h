@@ -24,6 +24,8 @@ class kxHstOp {
   // A cancellable operation gives a model without history one for its duration. Mode 1 and 2 (which need
   // both) also log plain attributes; mode 2 is a trial, which LcClose undoes.
   virtual void LcOpen(kxModel* model, kxBool cancellable, int mode) = 0;
+  // Goes on with the last step, so that one undo takes back both, as a paste and the move after it. LcClose
+  // ends it again, LcCancel can't. What could be redone is dropped.
   virtual void LcReopen(kxModel* model) = 0;
   // Ends with a check, as LcUndo and LcRedo do: they raise while any model of the world holds an incomplete
   // shell. The operation has been closed all the same, and LcUndo takes it back. But when its history was
@@ -31,6 +33,8 @@ class kxHstOp {
   virtual void LcClose(kxModel* model, kxArray<char>* messages) = 0;
   // Takes the open operation back. It must have been opened as cancellable; else kxErrInvHistory.
   virtual void LcCancel(kxModel* model) = 0;
+  // Forgets what could be undone before the last steps, or without fromRoot what could be redone after the
+  // next: LcPrune(model, kxTrue, 100) after each step keeps the last 100.
   virtual void LcPrune(kxModel* model, kxBool fromRoot, int keep) = 0;
   // Elements that died come back with their IDs, but without their tags, their unlogged plain attributes, and
   // those whose names a host had cancelled.

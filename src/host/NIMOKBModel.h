@@ -18,11 +18,14 @@ class NIMOKBModel {
  public:
   virtual ~NIMOKBModel() = default;
 
-  // A read is refused while a model is held. level, where given, gets the format level of the file: on
-  // success, and when the level is why it was refused; else 0. So a host can tell its user:
+  // An object reads one file: take a new one for the next, and use none whose model was deleted.
+  //
+  // level, where given, gets the format level of the file: on success, and when the level is why it was
+  // refused; else 0. So a host can tell its user:
   //
   //   10012           the file is missing, can't be opened, or ends too early (ReadBuffer: 10079)
   //   10023           it is no model file; with a level, it is one of a newer program
+  //   10056           the object has had a model before
   //   any other code  it is damaged, or takes more memory than there is (10000)
   //
   // Read appends ".r4zum" unless the path holds it somewhere; Write appends it always.
