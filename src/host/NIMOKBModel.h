@@ -51,7 +51,7 @@ class NIMOKBModel {
 
 // The first object that finds no world builds it, and the last one that lives in that world ends it with all
 // its models. A world that the host has built is left alone. The model belongs to the world: an object never
-// deletes it, the host does with kxMdlOp::DelMdl.
+// deletes it, the host does with kxEuler::DelMdl.
 class NIMOKBModelImp : public NIMOKBModel {
  public:
   NIMOKBModelImp();
