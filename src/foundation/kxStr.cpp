@@ -6,12 +6,14 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cerrno>
 #include <charconv>
 #include <cmath>
 #include <cstring>
 #include <limits>
 #include <memory>
 #include <new>
+#include <type_traits>
 #include <utility>
 
 #include "foundation/kxError.h"
@@ -83,12 +85,36 @@ char* PutInt(char* to, char separator, int value) {
   return std::to_chars(to, to + 16, value).ptr;
 }
 
+double ReadPlain(const char* token, char** stop) {
+  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  return strtod_l(token, stop, plain);
+}
+
+// std::from_chars, of which older versions of libc++ lack the one for doubles.
+template <class Number>
+std::from_chars_result FromChars(const char* from, const char* limit, Number& value) {
+#ifndef __cpp_lib_to_chars
+  if constexpr (std::is_same_v<Number, double>) {
+    const char* const end = std::find_if(from, limit, IsSpace);
+    if (end == limit) return {limit, std::errc()};
+    const bool isForeign =
+        from == end || *from == '+' || std::any_of(from, end, [](char c) { return (c | 32) == 'x'; });
+    if (isForeign) return {from, std::errc::invalid_argument};
+    char* stop;
+    errno = 0;
+    value = ReadPlain(from, &stop);
+    if (stop == from) return {from, std::errc::invalid_argument};
+    return {stop, errno == ERANGE ? std::errc::result_out_of_range : std::errc()};
+  } else
+#endif
+    return std::from_chars(from, limit, value);
+}
+
 // A finite number stays finite: what rounding to 16 digits has carried beyond the range becomes the largest
 // double.
 void ReadOutOfRange(const char* token, double& value) {
-  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
   constexpr double largest = std::numeric_limits<double>::max();
-  value = std::clamp(strtod_l(token, nullptr, plain), -largest, largest);
+  value = std::clamp(ReadPlain(token, nullptr), -largest, largest);
 }
 void ReadOutOfRange(const char*, int&) { kxErrInvFormat().Throw(__FILE__, __LINE__); }
 
@@ -99,7 +125,7 @@ bool GetNumber(const char*& p, const char* end, Number& value) {
   const char* limit = end - token > maxToken ? token + maxToken + 1 : end;
   const char* digits = limit - token > 1 && token[0] == '+' && token[1] != '-' ? token + 1 : token;
   Number number{};
-  const auto [stop, error] = std::from_chars(digits, limit, number);
+  const auto [stop, error] = FromChars(digits, limit, number);
   if (stop < limit && IsSpace(*stop) && error != std::errc::invalid_argument) [[likely]] {
     if (error == std::errc::result_out_of_range) ReadOutOfRange(digits, number);
     value = number;
