@@ -116,6 +116,7 @@ class kxPrwBodyW::ShellWork {
       room += face->FcSf() ? 1 : kxRing::Count(face->TopLp());
     RecordList<kxPrwFace> faces(room);
     for (const kxFace* face = shell_.TopFc(); face; face = face->NextFc()) {
+      writer_.at_ = face;
       if (face->FcSf()) {
         faces.Add(MakeFace(*face));
       } else if (withBare) {
@@ -181,6 +182,7 @@ class kxPrwBodyW::ShellWork {
     kxPrwSharing* const sharing = writer_.sharing_.get();
     std::size_t room = table_.Twins().size();
     for (const kxEdge* edge = shell_.TopEd(); edge; edge = edge->NextEd(), ++room) {
+      writer_.at_ = edge;
       if (!edge->EdCv()) kxErrNoMemory().Throw(__FILE__, __LINE__);
       if (sharing && sharing->IsMaster(*edge->EdCv()))
         sharing->ShareCurv(table_, *edge->EdCv());  // before its copies
@@ -189,6 +191,7 @@ class kxPrwBodyW::ShellWork {
     const bool isWire = shell_.ShlCs();
     RecordList<kxPrwEdge> edges(room);
     for (const kxEdge* edge = shell_.TopEd(); edge; edge = edge->NextEd()) {
+      writer_.at_ = edge;
       const kxPrwPtr<kxPrwCurv> curve =
           sharing ? sharing->ShareCurv(table_, *edge->EdCv()) : kxMakeCurv(table_, *edge->EdCv());
       if (isWire || curve || HasSavedAttr(*edge)) edges.Add(MakeEdge(*edge, curve));
@@ -250,6 +253,7 @@ kxBool kxPrwBodyW::Open(kxGroup* group) {
     shells_.Resize(group->ShlNum());
     int count = 0;
     for (const kxShell* shell : group->AllShl()) {
+      at_ = shell;
       const std::optional<kxSsStat> stat = ChkShell(*shell);
       if (!stat) continue;
       shells_[count] = ShellWork(*this, *shell).MakeShell(*stat);

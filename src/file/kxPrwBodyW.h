@@ -26,6 +26,7 @@ class kxPrwBodyW {
 
   kxBool Open(kxGroup* group);  // false for null, and while another is open
   void Close();
+  const kxElem* At() const { return at_; }  // the element that Open has come to
 
   // A shell that the format can't hold is left out: one with a lone vertex beside edges, or with a surface
   // set that doesn't take stored surfaces.
@@ -53,6 +54,7 @@ class kxPrwBodyW {
   kxPrwPtr<Record> FindRec(const kxElem* element) const;
 
   kxGroup* group_ = nullptr;
+  const kxElem* at_ = nullptr;
   std::unique_ptr<kxPrwSharing> sharing_;
   kxArray<kxPrwShellRecords> shells_;
   kxPtrMap<kxShell, int> places_;  // among those

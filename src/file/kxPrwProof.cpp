@@ -11,6 +11,7 @@ kxBool kxPrwProof::Write(const void* data, std::size_t size, kxBool) {
 
 template <class Record>
 kxPrwPtr<Record> kxPrwProof::AsRead(Record& record) {
+  at_ = &record;
   written_.clear();
   kxAssert(record.Write(this));
   window_ = {written_.data(), written_.size()};
@@ -20,6 +21,7 @@ kxPrwPtr<Record> kxPrwProof::AsRead(Record& record) {
 }
 
 void kxPrwProof::Check(const kxPrwShellRecords& records) {
+  at_ = records.shell;
   const kxArray<kxVector> table =
       kxPrwRepair::JoinPoints(records.shell->GetXYZ(), records.edges, records.vertices);
   kxPrwGeomR geometry(table, shared_);

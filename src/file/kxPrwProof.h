@@ -13,6 +13,7 @@ class kxPrwProof final : private kxPrwFile {
   // Raises what the reader would raise. The shells of one file come in their order, since a reference may
   // name the geometry of an earlier one.
   void Check(const kxPrwShellRecords& records);
+  const kxPrwTopo* At() const { return at_; }  // the record that Check has come to
 
  private:
   kxBool Read(void*, std::size_t) override { return kxFalse; }  // all that was written is in the window
@@ -21,6 +22,7 @@ class kxPrwProof final : private kxPrwFile {
   template <class Record>
   kxPrwPtr<Record> AsRead(Record& record);
 
+  const kxPrwTopo* at_ = nullptr;
   std::vector<char> written_;
   kxprw_geom_tab shared_;
 };

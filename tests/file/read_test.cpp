@@ -223,10 +223,11 @@ TEST_F(Reading, ACubeOfEachLevelAndWidth) {
 TEST_F(Reading, GroupsShellsTagsAndAttributes) {
   const kxModel* const model = Read(Assembly());
   ASSERT_TRUE(model);
-  EXPECT_EQ(model->AllGrp().Size(), 4);  // the body without shells is passed over
-  const kxGroup* const shared = model->FindGrp(11);
+  kxGroup *const shared = model->FindGrp(11), *const empty = model->FindGrp(77);
+  EXPECT_TRUE(std::ranges::equal(model->FindGrp(10)->AllChGrp(), std::array{shared, empty}));
   EXPECT_TRUE(
-      std::ranges::equal(model->FindGrp(20)->AllChGrp(), std::array{model->FindGrp(21), model->FindGrp(11)}));
+      std::ranges::equal(model->FindGrp(20)->AllChGrp(), std::array{empty, model->FindGrp(21), shared}));
+  EXPECT_FALSE(empty->HasShl(nullptr));
   EXPECT_EQ(shared->PrGrpNum(), 2);
   EXPECT_TRUE(std::ranges::equal(shared->AllShl(), std::array{model->FindShl(1), model->FindShl(2)}));
 
