@@ -20,8 +20,6 @@ void kxPrwResolve(const kxPrwPtr<Geometry>& geometry, kxPrwFile* file) {
 const kxPrwCvCirc* kxPrwCircle(const kxPrwEdge& edge);  // null for another curve, or none
 // Whether an edge comes back to where it started, as far as the file can tell.
 bool kxPrwEndsMeet(const kxPrwEdge& edge, const kxArray<kxVector>& table);
-// Whether an arc is less than half a turn. One whose ends are in the same place never is.
-bool kxPrwIsShort(const kxPrwEdge& arc, const kxArray<kxVector>& table);
 
 // The shell of these records, in the current model, which has no history (kxPrwShellR.cpp).
 kxShell* kxPrwGenShell(const kxPrwBodyR& reader, const kxprw_shl_data& records, kxprw_geom_tab& shared);

@@ -624,17 +624,45 @@ TEST_F(Writing, CopiesAreReferencesWithTheirOwnNormals) {
   }
 }
 
-// Rounding gives the short chord between its ends any direction.
+// Rounding gives the short chord between its ends any direction. One that SetCano takes for whole starts a
+// little beside its start when it runs backwards.
 TEST_F(Writing, ANearlyWholeCircleStaysInItsPlace) {
-  for (double gap = 1e-8; gap < 0.1; gap *= 3) {
+  for (const kxVector& place : {kxVector(), {70.1, -31.3, 90.7}}) {
+    for (double gap = 1e-8; gap < 0.1; gap *= 3) {
+      model = NewModel(kxMdlPlain);
+      kxShell* const ring = Wire(Exact(Arc(10 * xAxis, {}, zAxis, 2 * pi - gap)).RevDir());
+      Euler()->RotShl(ring, {}, kxVector(2, 3, 6) / 7, 1);
+      Euler()->MvShl(ring, place);
+      Body({ring});
+      const kxCurve &arc = *ring->TopEd()->EdCv(),
+                    &back = *ReadBack(Written(model))->TopShl()->TopEd()->EdCv();
+      for (const double t : {0.0, 0.25, 0.5, 0.75, 1.0})
+        EXPECT_TRUE(At(back, t).IsSame(At(arc, t), 1e-4)) << "gap " << gap << " at " << t;
+    }
+  }
+}
+
+// A path of nearly whole circles, of which each starts where the one before ends; in a ring, all the way
+// round.
+TEST_F(Writing, TurnsThatFollowEachOtherStayInTheirPlaces) {
+  constexpr double radius = 40, gap = 4e-4;
+  for (const std::vector<int>& path :
+       {std::vector{0, 1, 2, 3, 4, -1}, {3, 4, -1, 1, 0, -1, 2, 3, -1, 1, 2, -1}, {0, 1, 2, 3, 4, 0, -1}}) {
     model = NewModel(kxMdlPlain);
-    kxShell* const ring = Wire(ExactArc(2 * pi - gap));
-    Euler()->RotShl(ring, {}, kxVector(2, 3, 6) / 7, 1);
-    Euler()->MvShl(ring, {70.1, -31.3, 90.7});
-    Body({ring});
-    const kxCurve &arc = *ring->TopEd()->EdCv(), &back = *ReadBack(Written(model))->TopShl()->TopEd()->EdCv();
-    for (const double t : {0.0, 0.25, 0.5, 0.75, 1.0})
-      EXPECT_TRUE(At(back, t).IsSame(At(arc, t), 1e-4)) << "gap " << gap << " at " << t;
+    kxShell* const wire = Wire(Regular({}, gap, 5), path);
+    for (kxEdge* edge = wire->TopEd(); edge; edge = edge->NextEd()) {
+      const kxVector from = Place(edge->LfHf()), chord = Place(edge->RtHf()) - from;
+      const double half = std::asin(chord.Length() / 2 / radius);
+      const kxVector centre = from + chord / 2 + chord % zAxis / (2 * std::tan(half));
+      Bend(edge->LfHf(), Exact(Arc(from, centre, zAxis, 2 * pi - 2 * half)));
+      if (edge->ElID() % 3 == 0) Euler()->XchgHf(edge);
+    }
+    Euler()->RotShl(wire, {}, kxVector(2, 3, 6) / 7, 1);
+    Euler()->MvShl(wire, {70.1, -31.3, 90.7});
+    Body({wire});
+    const kxModel* const back = ReadBack(Written(model));
+    for (const kxCurve* curve = model->Top3Cv(); curve; curve = curve->MdlNext())
+      ExpectNear(*curve, *back->FindEd(curve->CvEd()->ElID())->EdCv(), slack);
   }
 }
 
