@@ -104,12 +104,13 @@ kxVector ArcNormal(const kxPrwCvCirc& record, const kxVector* axis, const kxVect
   return record.GetZVec() == kxPrwCvCirc::shortArc ? normal : -normal;
 }
 
-// Ends that fall together mean the whole circle.
+// Ends that fall together mean the whole circle. Empty when the plane was to follow from them, and doesn't.
 kxCurve MakeCirc(kxVector start, kxVector end, kxVector centre, const kxVector* axis,
                  const kxPrwCvCirc& record, kxCvCircle::Form& exact) {
   const double eps = kxCurEps().Eps1();
   centre = Centred(centre, start, end);
   const kxVector z = ArcNormal(record, axis, start - centre, end - centre);
+  if (z.IsZero(0)) return {};
   if (!record.GetSt()) std::swap(start, end);
   centre += ((start - centre) * z) * z;
 
@@ -251,7 +252,7 @@ kxArray<kxVector> kxPrwGeomR::Between(const kxVector& start, const kxIntAry& inn
 
 kxCurve kxPrwGeomR::GenCurv(const kxPrwEdge& edge) {
   kxCurve curve = MakeCurve(*edge.GetCurv(), table_[edge.GetIdx(0)], table_[edge.GetIdx(1)]);
-  Share(shared_.curves, *edge.GetCurv(), curve);
+  if (curve.CvData()) Share(shared_.curves, *edge.GetCurv(), curve);
   return curve;
 }
 
@@ -287,7 +288,7 @@ kxCurve kxPrwGeomR::GenCvCirc(kxPrwCvCirc& record, const kxVector& start, const 
   const kxVector* const axis = record.GetZVec() >= 0 ? &table_[record.GetZVec()] : nullptr;
   kxCvCircle::Form exact;
   kxCurve arc = MakeCirc(start, end, table_[record.GetCen()], axis, record, exact);
-  kxAssert(arc.SetCano(exact.Vectors().data(), kxCvCircle::size));
+  if (arc.CvData()) kxAssert(arc.SetCano(exact.Vectors().data(), kxCvCircle::size));
   return arc;
 }
 
@@ -296,6 +297,7 @@ kxCurve kxPrwBodyR::GenCirc(const kxVector& start, const kxVector& end, const kx
   kxAssert(circle && circle->GetType() == kxPrwIsCvCirc && canonical);
   kxCvCircle::Form exact;
   kxCurve arc = MakeCirc(start, end, centre, axis, static_cast<kxPrwCvCirc&>(*circle), exact);
+  kxAssert(arc.CvData() != nullptr);
   *canonical = kxArray<kxVector>(exact.Vectors().data(), kxCvCircle::size, 0);
   return arc;
 }

@@ -32,7 +32,7 @@ void kxPrwProof::Check(const kxPrwShellRecords& records) {
       const kxPrwPtr<kxPrwEdge> edge = AsRead(*record);
       kxPrwResolve(edge->GetCurv(), this);
       const kxCurve curve = geometry.GenCurv(*edge);
-      kxAssert(curve.CvData()->IsValid() == kxStatOk);
+      kxAssert(curve.CvData() && curve.CvData()->IsValid() == kxStatOk);
       kxAssert(curve.StrPnt().IsSame(table[edge->GetIdx(0)], eps) &&
                curve.EndPnt().IsSame(table[edge->GetIdx(1)], eps));
     }

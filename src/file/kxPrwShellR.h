@@ -30,7 +30,8 @@ class kxPrwGeomR {
  public:
   kxPrwGeomR(const kxArray<kxVector>& table, kxprw_geom_tab& shared) : table_(table), shared_(shared) {}
 
-  kxCurve GenCurv(const kxPrwEdge& edge);  // from the record's first vertex to its second
+  // From the record's first vertex to its second. Empty for a circle whose plane the file doesn't tell.
+  kxCurve GenCurv(const kxPrwEdge& edge);
   kxSurface GenSurf(const kxPrwFace& face);
 
   static kxSurface Patch(const kxVector (&corners)[4]);  // flat; those of (0, 0), (1, 0), (0, 1), (1, 1)

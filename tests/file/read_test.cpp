@@ -12,9 +12,11 @@
 #include "euler/kxEuler.h"
 #include "file/kxPrwFile.h"
 #include "file/kxPrwShellR.h"
+#include "foundation/kxLog.h"
 #include "support/failing_heap.h"
 #include "support/model_bytes.h"
 #include "support/raised.h"
+#include "support/scratch_folder.h"
 #include "support/world.h"
 #include "surface/kxSurface.h"
 
@@ -184,6 +186,10 @@ std::vector<RoundCase> RoundShells() {
            .Edge(1, 2, Circle(3, 4)),
        25 * pi},
       {"wire that is a circle", Shell(ends).Edge(1, 2, Circle(4, 5)), 6 * pi},
+      {"the same with ends a hair apart",
+       Shell({{5, 0, 0}, {5, 5e-7, 0}, {}, {0, 0, 1}}).Edge(0, 1, Circle(2, 3)), 10 * pi},
+      {"the same with the plane that they tell",
+       Shell({{5, 0, 0}, {5, 5e-7, 0}, {}}).Edge(0, 1, U1({2, 0x08, 2})), 10 * pi},
       {"ring that is slit",
        Shell(seam).Face(flat, {0, 1, 2, 3}).Edge(0, 1, Circle(4, 5)).Edge(3, 2, Circle(4, 5)), 40 * pi + 12},
       {"torus that is slit both ways", torus, 64 * pi},
@@ -322,6 +328,19 @@ TEST_F(Reading, ACircleWhoseEndsMeetIsWholeOrWithoutExtent) {
     kxRing::ForEach(Read(shell)->TopEd(), [&](const kxEdge* edge) { sum += edge->EdCv()->Length(0, 1); });
     EXPECT_NEAR(sum, length, 1e-3) << name;
   }
+}
+
+// Two lines, and between them a circle that older programs have stored by its centre and twice the same
+// point.
+TEST_F(Reading, ACircleWithoutPlaneLeavesALineAndALineInTheLog) {
+  const ScratchFolder folder;
+  kxLogSetPath((folder / "why.log").c_str());
+  Shell path({{-5, 0, 0}, {0, 0, 0}, {0, 0, 0}, {5, 0, 0}, {0, 3, 0}});
+  path.Edge(0, 1).Edge(1, 2, U1({2, 0x18, 4})).Edge(2, 3);
+  EXPECT_EQ(Counts(Read(path)), (std::array{1, 3, 4}));
+  kxLogSetPath("");
+  EXPECT_EQ(BytesOf(folder / "why.log"),
+            "The circle at (0, 0, 0) is a line now: the file doesn't tell its plane.\n");
 }
 
 TEST_F(Reading, SurfacesOfEachKind) {
