@@ -171,6 +171,7 @@ TEST_F(CanonicalTest, RecognisesSurfacesOfRevolution) {
       {Line(2, 1, 2.006, 4), {3, 2, 0.002}},
       {Line(2, 1, 2.3, 4), {3, 2, 0.1}},
       {Line(0.0001, 1, 3, 4), {3, 0, 1}},  // an end near the axis or behind it is moved there
+      {Line(0.0001, 1, 0.0001, 4), {}},    // and a line is no wall
       {Line(0.02, 1, 3.02, 4), {3, 0.02, 1}},
       {Line(3, 4, -0.5, 1), {3, 3, 1}},
       {Line(2, 1, 5, 1), {}},
