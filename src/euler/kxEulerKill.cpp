@@ -58,7 +58,8 @@ kxCurve Joined(const kxHalf* first, const kxHalf* second) {
   const kxVector& goal = PointOf(growsAtEnd ? second->NextHf() : first).PosPrm();
   if (joint.IsSame(goal, noLength) && Meets(growsAtEnd ? curve.EndPnt() : curve.StrPnt(), goal)) return curve;
   Accept(joint.IsSame(goal, curve.CvTol()));
-  return curve.WithEndAt(growsAtEnd ? kxPrmEnd : kxPrmStart, goal, kxCntTangent);
+  const kxPrmType end = growsAtEnd ? kxPrmEnd : kxPrmStart;
+  return curve.Closable(end, goal).WithEndAt(end, goal, kxCntTangent);
 }
 
 // Whether the vertex of the half, with the ends of all its curves, counts as being at the position.

@@ -12,7 +12,8 @@ namespace {
 kxCurve CurveFrom(const kxVertex* vertex, const kxCurve& side) {
   const kxCurve curve = side.NoList(vertex->PrMdl()->MdlTol());
   if (kxPosition(vertex).IsSame(curve.StrPnt(), kxCurEps().Eps1())) return curve;
-  return curve.WithEndAt(kxPrmStart, kxPosition(vertex), kxCntTangent);
+  const kxVector& start = kxPosition(vertex);
+  return curve.Closable(kxPrmStart, start).WithEndAt(kxPrmStart, start, kxCntTangent);
 }
 
 // Whether the way from b along its loop to a, or round to itself, is shorter than that from a.
@@ -127,7 +128,17 @@ bool kxSetTakes(int setType, const kxList<kxChain>& chains) {
 }
 
 void kxMoveVertex(kxVertex* vertex, const kxVector& to) {
-  kx_World->Euler()->Xpt(vertex, kxPoint().Point(to, 0.0));
+  kxEuler* const euler = kx_World->Euler();
+  const kxHalf* half = vertex->VxHf();
+  do {
+    kxEdge* const edge = half->HfEd();
+    if (edge && edge->EdCv()->CvData() && half->MateHf()->HfVx() != vertex) {
+      const kxCurve curve = edge->EdCv()->Closable(half == edge->LfHf() ? kxPrmStart : kxPrmEnd, to);
+      if (curve.CvData() != edge->EdCv()->CvData()) euler->Xcv(edge, curve);
+    }
+    half = edge ? half->MateHf()->NextHf() : vertex->VxHf();
+  } while (half != vertex->VxHf());
+  euler->Xpt(vertex, kxPoint().Point(to, 0.0));
 }
 
 void kxJoinVertices(kxHalf* kept, kxHalf* gone, const kxShell* receiver) {

@@ -60,7 +60,7 @@ inline const kxVector& kxPosition(const kxVertex* vertex) {
   kxAssert(vertex && vertex->VxPt());
   return vertex->VxPt()->PosPrm();
 }
-void kxMoveVertex(kxVertex* vertex, const kxVector& to);  // with the ends of its curves
+void kxMoveVertex(kxVertex* vertex, const kxVector& to);  // with the ends of its curves, to close a gap
 
 // Merges the vertex of gone into that of kept, which lies at the same place. Both halves lie in faces without
 // surface. Afterwards kept follows the half that came before gone, and gone the one that came before kept. Of

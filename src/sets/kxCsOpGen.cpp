@@ -123,7 +123,7 @@ void Absorb(kxVertex* kept, kxVertex* gone) {
     const kxFace* const face = vertex->VxHf()->HfLp()->LpFc();
     kxAssert(face->TopLp() == face->EndLp());
   }
-  kx_World->Euler()->Xpt(gone, kept->VxPt()->NoList(-1));
+  kxMoveVertex(gone, kxPosition(kept));
   const kxShell *receiver = kept->VxShl(), *other = gone->VxShl();
   if (other != receiver && kxEndsFirst(receiver->TopVx(), other->TopVx(), &kxVertex::NextVx))
     receiver = other;

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <array>
+#include <limits>
+#include <numbers>
 
 #include "euler/kxEuler.h"
 #include "history/kxHstOp.h"
@@ -69,4 +71,38 @@ class SetTest : public WorldTest {
 inline kxVector Jitter(std::mt19937& random, double size) {
   std::uniform_real_distribution<double> part(-size / std::sqrt(3.0), size / std::sqrt(3.0));
   return {part(random), part(random), part(random)};
+}
+
+// How far the middle of any side lies from that of the nearest edge.
+inline double FarthestMiddle(const kxShell* shell, const kxBound& bound) {
+  const auto middle = [](const kxCurve& curve) {
+    kxVector p;
+    curve.PosDrv(0.5, &p, nullptr, nullptr);
+    return p;
+  };
+  double farthest = 0;
+  for (int i = 0; i < bound.Size(); ++i) {
+    double nearest = std::numeric_limits<double>::infinity();
+    kxRing::ForEach(shell->TopEd(), [&](const kxEdge* edge) {
+      nearest = std::min(nearest, (middle(*edge->EdCv()) - middle(bound[i])).Length());
+    });
+    farthest = std::max(farthest, nearest);
+  }
+  return farthest;
+}
+
+// A flat ring of radius 3 to 4 with a narrow gap. Each side is moved by its own offset.
+inline kxBound OpenRing(const std::array<kxVector, 4>& offsets) {
+  const double half = 0.01, turn = 2 * std::numbers::pi - 2 * half;
+  const kxVector z(0, 0, 1), start = kxVector(1, 0, 0).Rotate(z, half),
+                             end = kxVector(1, 0, 0).Rotate(z, -half);
+  const auto arc = [&](const kxVector& from, const kxVector& axis) {
+    kxCurve curve = kxCurve().Circ(from, {}, axis, {&turn, 1, 0}, 1e-4, 0);
+    EXPECT_TRUE(curve.SetCano(1e-3));
+    return curve;
+  };
+  const kxBound ring = test::BoundOf({kxCurve().Line(3 * start, 4 * start, 0.0), arc(4 * start, z),
+                                      kxCurve().Line(4 * end, 3 * end, 0.0), arc(3 * end, -z)});
+  for (int i = 0; i < 4; ++i) ring[i].Move(offsets[i]);
+  return ring;
 }

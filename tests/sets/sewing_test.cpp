@@ -95,6 +95,21 @@ TEST_F(Sewing, KeepsEveryCurveAtItsVertices) {
   }
 }
 
+TEST_F(Sewing, LeavesAnOpenRingInItsPlace) {
+  for (const double gap : {5e-4, 5e-3}) {
+    for (int side = 0; side < 4; ++side) {
+      SCOPED_TRACE(testing::Message() << "gap " << gap << " at side " << side);
+      std::array<kxVector, 4> offsets;
+      offsets[side] = gap * y;
+      const kxBound ring = OpenRing(offsets);
+      StartAnew();
+      const int outer = -1;
+      Step([&] { Sew(ArrayOf({ring}), kxIntAry(&outer, 1, 0), 2 * gap); });
+      EXPECT_LE(FarthestMiddle(model->TopShl(), ring), 2 * gap);
+    }
+  }
+}
+
 TEST_F(Sewing, TakesEveryCurveThatIsLongerThanTheTolerance) {
   constexpr double tol = 0.01;
   const auto spline = [](const kxVector& a, const kxVector& b) {

@@ -65,6 +65,19 @@ TEST_F(Wires, HaveOneVertexWhereEndsMeet) {
   }
 }
 
+TEST_F(Wires, LeaveAnOpenRingInItsPlace) {
+  const kxBound ring = OpenRing({o, 5e-4 * y, o, -5e-4 * y});
+  for (const bool isOneBound : {true, false}) {
+    StartAnew();
+    kxArray<kxBound> bounds = ArrayOf({ring});
+    if (!isOneBound)
+      bounds = ArrayOf({BoundOf({ring[0]}), BoundOf({ring[1]}), BoundOf({ring[2]}), BoundOf({ring[3]})});
+    Step([&] { Generate(bounds); });
+    EXPECT_EQ(Count(), (Counts{1, 0, 4, 4}));
+    EXPECT_LE(FarthestMiddle(model->TopShl(), ring), 1e-3);
+  }
+}
+
 TEST_F(Wires, JoinALatticeInAnyOrderAndWithGaps) {
   std::mt19937 random(1);
   for (int round = 0; round < 20; ++round) {
