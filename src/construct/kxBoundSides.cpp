@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "foundation/kxBox.h"
+
 kxList<kxVector> kxControlPoints(const kxCurve& curve) {
   if (curve.CvType() == kxCvIsLine) {
     const kxBez3 cubic = makeCBDCv(curve.StrPnt(), curve.EndPnt());
@@ -134,6 +136,12 @@ bool kxIsSmooth(const kxVector& in, const kxVector& out, double tol) {
   constexpr double roundedAngle = 1e-4;
   const double a = in.Length(), b = out.Length();
   return a > tol && b > tol && kxVector().OnLnSeg(-in, out, std::max(tol, roundedAngle * a * b / (a + b)));
+}
+
+bool kxIsSmooth(const kxCurve& before, const kxCurve& after) {
+  kxBox joint;
+  joint.Resize(after.StrPnt());
+  return kxIsSmooth(before.EndVec(), after.StrVec(), std::max(after.CvTol(), kxNear(joint)));
 }
 
 kxList<int> findBndCorner(const kxBound& bound) {

@@ -53,9 +53,7 @@ int boundToBez3(const kxArray<kxBound>& in, kxArray<kxBound>* out, int copyAll);
 // joint lies on the line between the tips of the two, within tol or within what a file's single precision may
 // have bent. Nothing runs on where a side stands still.
 bool kxIsSmooth(const kxVector& in, const kxVector& out, double tol);
-inline bool kxIsSmooth(const kxCurve& before, const kxCurve& after) {
-  return kxIsSmooth(before.EndVec(), after.StrVec(), after.CvTol());
-}
+bool kxIsSmooth(const kxCurve& before, const kxCurve& after);  // a place far away is rounded more
 
 // The sides that start at a corner, ascending: where the boundary has a kink or stands still.
 kxList<int> findBndCorner(const kxBound& bound);
