@@ -32,7 +32,7 @@ int CountHalves(const kxLoop& loop) {
 void MirrorSamplingNote(const kxEdge& edge, kxCvData& data) {
   if (const kxPtr<kxAtData> note = edge.GetAttr(samplingNote)) {
     data.SetAttr(note, 0);
-  } else {
+  } else if (data.GetAttr(samplingNote)) {
     data.DelAttr(samplingNote, 0);
   }
 }

@@ -98,9 +98,9 @@ kxBool kxSurface::IsPlane(kxVector* point, kxVector* du, kxVector* dv, kxVector*
 kxBool kxSurface::IsTabul(kxCurve* profile, kxVector* direction, kxPrmType* along, double tol, int) const {
   const kxSfIntpl guard(this, kxTrue);
   kxCvData* data = nullptr;
-  if (!data_ || !data_->IsTabul(&data, direction, along, std::max(tol, 0.0))) return kxFalse;
-  const kxCurve found = FreeCurve(data);
-  if (profile) *profile = found;
+  if (!data_ || !data_->IsTabul(profile ? &data : nullptr, direction, along, std::max(tol, 0.0)))
+    return kxFalse;
+  if (profile) *profile = FreeCurve(data);
   return kxTrue;
 }
 
@@ -117,7 +117,9 @@ kxBool kxSurface::IsRevol(kxCurve* profile, kxVector* origin, kxVector* x, kxVec
 kxBool kxSurface::IsRuled(kxCurve* first, kxCurve* second, kxPrmType* along, double tol, int) const {
   const kxSfIntpl guard(this, kxTrue);
   kxCvData* data[2] = {};
-  if (!data_ || !data_->IsRuled(&data[0], &data[1], along, std::max(tol, 0.0))) return kxFalse;
+  if (!data_ ||
+      !data_->IsRuled(first ? &data[0] : nullptr, second ? &data[1] : nullptr, along, std::max(tol, 0.0)))
+    return kxFalse;
   const kxCurve found[2] = {FreeCurve(data[0]), FreeCurve(data[1])};
   if (first) *first = found[0];
   if (second) *second = found[1];

@@ -99,7 +99,8 @@ class LineFinder {
     return {first, std::lower_bound(first, passed_.end(), high)};
   }
 
-  // Halves the distance of the grid's next line until the spokes follow the surface. None if they never do.
+  // Halves the distance of the grid's next line until the spokes follow the surface. None if they never do,
+  // or if that line will do as it is.
   std::optional<double> LineBeside(std::span<const Side> sides) const {
     const bool isAbove = sides[0].inward > 0;
     const double place = isAbove ? sides.back().place : sides.front().place;
@@ -111,7 +112,8 @@ class LineFinder {
     double line = isAbove ? next[0] : next[-1];
     for (int i = 0; i <= maxHalvings; ++i, line = (line + place) / 2) {
       const auto follows = [&](const Spoke& spoke) { return Follows(spoke, line); };
-      if (std::ranges::all_of(spokes, follows)) return IsFine(line) ? std::optional(line) : std::nullopt;
+      if (std::ranges::all_of(spokes, follows))
+        return i > 0 && IsFine(line) ? std::optional(line) : std::nullopt;
     }
     return {};
   }
