@@ -1,21 +1,22 @@
 // Trimmed tessellation: the mesh of the part of a surface that lies within a boundary.
 //
-// The work is done in the surface's parameter square, in stages that each have a header:
+// The work is done in the surface's parameter square, in stages that each have a header. A plane has no seams
+// and needs no grid, so a flat face passes only those with a star:
 //
+//   kxTrimProj    * the boundary is sampled and projected (kxTrimFoot) into outlines (kxTrimLoop)
 //   kxTrimSurface   the surface is sampled on a grid of u and v lines
-//   kxTrimProj      the boundary is sampled and projected (kxTrimFoot) into outlines (kxTrimLoop)
-//   kxTrimSeam      their corners on seams and poles are put where they belong
-//   kxTrimVerdict   outlines that leap across the square are refused, doubtful ones are marked
+//   kxTrimSeam      the corners on seams and poles are put where they belong
+//   kxTrimVerdict * outlines that leap across the square are refused, doubtful ones are marked
 //   kxTrimGrid      the grid gets further lines along long sides of the outlines
-//   kxTrimShell     the outlines become a flat shell of one face
+//   kxTrimShell   * the outlines become a flat shell of one face
 //   kxTrimGrid      the cells of the grid that lie inside it become triangles
-//   kxTrimRing      and so does the ring that is left, by the best edges (kxTrimNear) that fit (kxTrimEdge)
+//   kxTrimRing    * and so does the ring that is left, by the best edges (kxTrimNear) that fit (kxTrimEdge)
 //                   among what lies near (kxTrimIndex)
-//   kxTrimVerdict   triangles that fold or face backwards are marked
-//   kxTrimMesh      the triangles are written out, one by one or as a fan or strip (kxTrimStrip)
+//   kxTrimVerdict * triangles that fold or face backwards are marked
+//   kxTrimMesh    * the triangles are written out, one by one or as a fan or strip (kxTrimStrip)
 //
-// Each face samples the curves of its edges itself. With the same settings neighbours get the same points, so
-// the meshes of a solid close up. All stages draw on one budget of work (kxTrimBudget).
+// Each face takes the samples of its edges from their curves. With the same settings neighbours get the same
+// points, so the meshes of a solid close up. All stages draw on one budget of work (kxTrimBudget).
 #pragma once
 
 #include "mesh/kxPolygon.h"

@@ -134,31 +134,26 @@ bool IsFartherThan(Uv p, Uv q, double limit) {
 }  // namespace
 
 FootFinder::FootFinder(const kxSurface& surface, Budget& budget)
-    : surface_(surface),
-      budget_(budget),
-      isPlane_(surface.SfType() == kxSfIsPlane),
-      pieces_(SpanCount(surface, kxPrmU) * SpanCount(surface, kxPrmV)) {}
+    : surface_(surface), budget_(budget), pieces_(SpanCount(surface, kxPrmU) * SpanCount(surface, kxPrmV)) {}
 
 Foot FootFinder::OfCorner(const kxVector& point) {
   const Guess none[] = {{}};
   return Search(point, none).foot;
 }
 
-std::optional<Uv> FootFinder::projPntInner(const kxVector& point, double t, const Progress& side) {
-  const double eps = kxCurEps().Eps1(), rest = 1 - side.tPrevious;
-  const bool hasRest = rest > eps;
+Uv FootFinder::projPntInner(const kxVector& point, double t, const Progress& side) {
+  const double rest = 1 - side.tPrevious;
+  const bool hasRest = rest > kxCurEps().Eps1();
   const Guess guesses[] = {Between(side.previous, side.end, hasRest ? (t - side.tPrevious) / rest : 0),
                            Between(side.start, side.end, t), side.previous};
-  const Uv uv = WithoutJump(point, Search(point, std::span(guesses).subspan(hasRest ? 0 : 1)), side);
-  if (IsSame(uv, side.previous, eps) || IsSame(uv, side.end, eps)) return {};
-  return uv;
+  return WithoutJump(point, Search(point, std::span(guesses).subspan(hasRest ? 0 : 1)), side);
 }
 
 // The search.
 
 // Edges lie on their faces. A foot that misses its point, or lies beyond the square, may be one on another
-// sheet of the surface or on its extension. A plane has only one for each point.
-bool FootFinder::Counts(const Foot& foot) const { return isPlane_ || IsWithin(foot, EdgeSlack()); }
+// sheet of the surface or on its extension.
+bool FootFinder::Counts(const Foot& foot) const { return IsWithin(foot, EdgeSlack()); }
 
 // Where the boundary has proved to lie off the surface, to search on would be dear and in vain.
 bool FootFinder::Suffices(const Foot& foot) const { return Counts(foot) || IsWithin(foot, offSurface_); }
@@ -230,7 +225,7 @@ std::optional<Foot> FootFinder::AskSurface(const kxVector& point, Guess guess, b
 
 // How far the point lies from the border, if its foot is beyond that.
 double FootFinder::BeyondBorder(const kxVector& point, const Foot& foot) const {
-  if (isPlane_ || Square().Grown(kxCurEps().Eps1()).Holds(foot.uv)) return 0;
+  if (Square().Grown(kxCurEps().Eps1()).Holds(foot.uv)) return 0;
   return (point - PointAt(surface_, Square().Nearest(foot.uv))).Length();
 }
 

@@ -30,8 +30,8 @@ class FootFinder {
 
   // For the end of a side, of which nothing is known.
   Foot OfCorner(const kxVector& point);
-  // For the sample at t within a side. None when it lands on the last sample or on the end.
-  std::optional<Uv> projPntInner(const kxVector& point, double t, const Progress& side);
+  // For the sample at t within a side.
+  Uv projPntInner(const kxVector& point, double t, const Progress& side);
 
  private:
   using Guess = std::optional<Uv>;  // without one, the surface looks for a start itself
@@ -57,7 +57,6 @@ class FootFinder {
 
   const kxSurface& surface_;
   Budget& budget_;
-  const bool isPlane_;
   const std::uint64_t pieces_;  // of the surface
   std::optional<Grid> coarse_;  // where the forced search starts; made when first needed
   double offSurface_ = 0;       // how far the boundary has proved to lie from the surface,
