@@ -4,6 +4,7 @@
 
 #include "curve/kxCurve.h"
 #include "curve/kxCvCircle.h"
+#include "curve/kxKeptSamples.h"
 #include "element/kxAtData.h"
 #include "foundation/kxKnot.h"
 #include "mesh/kxPolyln.h"
@@ -60,8 +61,7 @@ void kxCvData::CrvVec(double t, kxVector* curvature) const {
 kxPolyln kxCvData::Polyline(kxTsType type, int count, double tol) const {
   kxAssert(count >= 1);
   kxPolyln line;
-  kxDoubleAry params;
-  PassPnt(type, count, type == kxTsNone ? &params : nullptr, &line.GetPnt_(), tol);
+  line.GetPnt_() = kxKeptSamples::Of(*this, type, count, tol).points.Copy();
   const int size = line.PntSize();
   if (type != kxTsTwo && type != kxTsTwoGrid && !(tol > 0)) kxAssert((size - 1) % count == 0);
   line.IdxResize(size + 1);

@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "curve/kxCurve.h"
+#include "curve/kxKeptSamples.h"
 #include "curve/kxPoint.h"
 #include "element/kxModel.h"
 #include "foundation/kxPtrMap.h"
@@ -100,6 +101,7 @@ class Walk {
   const Settings settings_;
   const bool byElementId_;
   NIMKnlTessStore& store_;
+  const kxKeptSamples samples_;
 
   kxPtrMap<kxFace, int> faces_;     // the states of the faces to mesh
   kxPtrMap<kxEdge, bool> settled_;  // passed with a face, or found to have no polyline

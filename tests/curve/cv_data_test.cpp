@@ -8,6 +8,7 @@
 
 #include "curve/kxCvLib.h"
 #include "curve/kxCvLine.h"
+#include "curve/kxKeptSamples.h"
 #include "foundation/kxKnot.h"
 #include "mesh/kxPolyln.h"
 #include "support/curves.h"
@@ -395,4 +396,19 @@ TEST(CurveSampling, FreesItsSamplesWhenMemoryRunsOut) {
     curve.PassPnt(kxTsFull, 50, &params, &points, 0.01);
   };
   EXPECT_GT(FailEachAllocation(sample, [] {}), 20);
+}
+
+TEST(CurveSampling, KeptSamplesAreThoseOfTheCurveAndItsSettings) {
+  const kxKeptSamples keep;
+  for (int radius = 1; radius < 9; ++radius) {
+    const kxPtr<kxCvData> curve = Helix(3, radius, 3, 1).Copy();  // may lie where the one before it lay
+    for (const int count : {4, 50, 4}) {
+      for (const double tol : {0.01, 0.1, 0.01}) {
+        kxArray<kxVector> points;
+        curve->PassPnt(kxTsFull, count, nullptr, &points, tol);
+        EXPECT_TRUE(std::ranges::equal(kxKeptSamples::Of(*curve, kxTsFull, count, tol).points, points,
+                                       [](auto& a, auto& b) { return a.IsSame(b, 0); }));
+      }
+    }
+  }
 }
