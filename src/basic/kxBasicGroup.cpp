@@ -122,7 +122,7 @@ void kxBasic0::AddShl(kxGroup* group, kxShell* shell, kxShell* before) {
 
   Group::Insert(group->shells_, kxFalse, shell, before);
   shell->group_ = group;
-  kxEdit::TouchGrp(shell);
+  kxEdit::MarkGrp(shell);
   if (log) log->HAddShl(group->ElID(), shell->ElID(), Group::IdOf(before));
 }
 
@@ -135,7 +135,7 @@ kxShell* kxBasic0::RelShl(kxGroup* group, kxShell* shell) {
     log->HRelShl(group->ElID(), shell->ElID(), Group::IdOf(next));
   Group::Remove(group->shells_, shell, nullptr);
   shell->group_ = nullptr;
-  kxEdit::TouchGrp(shell);
+  kxEdit::MarkGrp(shell);
   return next;
 }
 

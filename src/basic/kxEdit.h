@@ -80,10 +80,14 @@ struct kxEdit {
   }
   static void Touch(kxLoop* loop) { loop->face_->shell_->Touch(loop); }
   static void Touch(kxShell* shell) { shell->Touch(); }
-  static void TouchGrp(kxElem* element) {  // a group, or a member of one
-    element->SetWork(kx_World->MdfWork() & ~kxWork::changed);
-    element->PrMdl()->DoubtGroups();
+  // The same for a group that gets other parents, children or matrices.
+  static void TouchGrp(kxGroup* group) {
+    MarkGrp(group);
+    group->model_->Doubt(group);
   }
+  // For a group or a shell when that joins or leaves it. It calls neither into doubt: both ends of that link
+  // are set at once, and the check of a group would look at all its other shells, too.
+  static void MarkGrp(kxElem* element) { element->SetWork(kx_World->MdfWork() & ~kxWork::changed); }
 
   // Gives a model and all its geometry a tolerance, whatever its history holds.
   static void SetTolerance(kxModel* model, double tol);

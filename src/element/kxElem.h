@@ -138,8 +138,8 @@ class kxElem : public kxMemory {
   static kxMemList memList[160];
 
   std::int32_t id_ = 0;
-  std::int32_t tag_ = 0;
   kxAtHash* attributes_ = nullptr;  // owned; null while there are none
+  std::int32_t tag_ = 0;
 };
 
 class kxGmElem : public kxElem {
@@ -151,6 +151,8 @@ class kxGmElem : public kxElem {
 };
 
 class kxTpElem : public kxElem {
+  friend class kxDoubts;
+
  public:
   kxTpElem(const kxTpElem&) = delete;
   kxTpElem& operator=(const kxTpElem&) = delete;
@@ -159,6 +161,9 @@ class kxTpElem : public kxElem {
 
  protected:
   explicit kxTpElem(kxElType type) : kxElem(type) {}
+
+ private:
+  std::int32_t doubt_ = 0;  // the place in its model's kxDoubts, from 1 on; 0: none
 };
 
 // An environment of topology: the world, whose children are the models. The newest child is the head of the

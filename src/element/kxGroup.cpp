@@ -3,19 +3,21 @@
 #include <algorithm>
 
 #include "element/kxWorld.h"
+#include "foundation/kxPtrMap.h"
 
 kxGroup::kxGroup(kxModel* model) : kxTpElem(kxElGroup), model_(model) {
   kxAssert(model != nullptr);
   kxRing::Insert(model->topGroup_, this);
   SetWork(kx_World->MdfWork() & ~kxWork::changed);
   model->SetWork(kxWork::newGroups);
-  model->DoubtGroups();
+  model->Doubt(this);
 }
 
 kxGroup::~kxGroup() {
   const bool isLinked = model_ && kxRing::IsLinked(this);
   if (isLinked) {
     model_->SetWork(kxWork::newGroups);
+    model_->doubts_.Remove(this);
     kxRing::Remove(model_->topGroup_, this);
   }
   const bool isEmpty =
@@ -61,6 +63,21 @@ kxGroup* kxGroup::PrevPrGrp(const kxGroup* parent) const { return Neighbour(pare
 kxBool kxGroup::HasPrGrp(const kxGroup* parent) const { return Has(parents_, parent); }
 kxArray<kxGroup*> kxGroup::AllPrGrp() const { return parents_ ? parents_->AllGrp() : kxArray<kxGroup*>(); }
 int kxGroup::PrGrpNum() const { return parents_ ? parents_->GrpNum() : 0; }
+
+bool kxGroup::IsBelow(const kxGroup* group) const {
+  if (!group->children_) return false;
+  kxPtrMap<kxGroup, bool> reached;
+  kxList<const kxGroup*> open = {this};
+  while (!open.empty()) {
+    const kxGroup* const next = open.back();
+    open.pop_back();
+    for (const kxGroup* parent = next->TopPrGrp(); parent; parent = next->NextPrGrp(parent)) {
+      if (parent == group) return true;
+      if (!std::exchange(reached[parent], true)) open.push_back(parent);
+    }
+  }
+  return false;
+}
 
 // Checks the members of a set: they are elements of this model, found by the set, and linked back here.
 template <class Linked>

@@ -48,6 +48,7 @@ class kxGroup final : public kxTpElem {
   kxMatrix* MatCP() const { return childToParent_; }
   kxMatrix* MatPC() const { return parentToChild_; }
 
+  bool IsBelow(const kxGroup* group) const;  // some way up leads there; in a cycle, also back to itself
   kxStat IsValid() const;
 
  protected:

@@ -207,13 +207,19 @@ static void LogIncomplete(const kxShell& shell) {
   kxLPrintf(".\n");
 }
 
+void kxModel::Recheck(const kxTpElem* element) {
+  if (element->ElType() != kxElGroup) return kxShell::Recheck(element);
+  const auto* const group = static_cast<const kxGroup*>(element);
+  kxCheck(kxRing::IsSound(group) && group->IsValid() == kxStatOk && !group->IsBelow(group));
+}
+
 kxStat kxModel::IsStillValid() {
   ChkIndexed();
   const std::array eps{kx_Eps->Eps1(), kx_Eps->Tol1(), kx_Eps->Eps0()};
   if (std::exchange(checkedEps_, eps) != eps) DoubtAll();
   kxStat stat = areGroupsInDoubt_ ? ChkGroups() : kxStatOk;
   areGroupsInDoubt_ = stat != kxStatOk;
-  for (const kxTpElem* member : doubts_.All()) kxShell::Recheck(member);
+  for (const kxTpElem* element : doubts_.All()) Recheck(element);
   doubts_.Clear();
   for (kxShell* next = inDoubt_; next;) {
     kxShell* const shell = std::exchange(next, next->nextInDoubt_);

@@ -124,14 +124,18 @@ class kxModel final : public kxTpEnv {
   bool StripTemps();  // false when there can't have been any
   void LowerMaxIDs();
 
-  // The short check (IsStillValid) takes the groups, a shell, or one of its members for valid as long as
-  // nobody has called them into doubt since they passed it.
+  // The short check (IsStillValid) takes a group, a shell, or one of its members for valid as long as nobody
+  // has called it into doubt since it passed.
+  void Doubt(kxGroup* group) {
+    if (!doubts_.Add(group)) DoubtGroups();
+  }
   void DoubtGroups() { areGroupsInDoubt_ = true; }
   void DoubtAll();
 
  private:
   void ChkIndexed() const;
   kxStat ChkGroups() const;
+  static void Recheck(const kxTpElem* element);  // one in doubt
 
   kxHistory* history_ = nullptr;
   double tolerance_ = 0;
@@ -146,7 +150,7 @@ class kxModel final : public kxTpEnv {
   bool hasIndex_;
   bool areGroupsInDoubt_ = false;
   kxShell* inDoubt_ = nullptr;             // the first of a list
-  kxDoubts doubts_;                        // the members in doubt of other shells
+  kxDoubts doubts_;                        // single groups, and members of shells that are not in that list
   std::array<double, 3> checkedEps_ = {};  // the tolerances with which IsStillValid last ran
   std::uint64_t tempsStripped_ = 0;        // the world's count of temporary attributes at the last StripTemps
 };

@@ -3,24 +3,6 @@
 
 using namespace kxEulerSteps;
 
-namespace {
-
-// Whether a group is found on a way up from another one.
-bool IsAbove(const kxGroup* ancestor, kxGroup* group) {
-  if (!group->HasPrGrp(nullptr) || !ancestor->HasChGrp(nullptr)) return false;
-  Visited<kxGroup> above;
-  above.Add(group);
-  for (int i = 0; i < above.Size(); ++i) {
-    for (kxGroup* parent = above[i]->TopPrGrp(); parent; parent = above[i]->NextPrGrp(parent)) {
-      if (parent == ancestor) return true;
-      above.Add(parent);
-    }
-  }
-  return false;
-}
-
-}  // namespace
-
 kxGroup* kxEuler0::GenGrp() {
   CheckHistory();
   kxGroup* const g = MainGenGrp();
@@ -52,7 +34,7 @@ void kxEuler0::AddGrp(kxGroup* parent, kxGroup* child, kxGroup* before) {
   Accept(IsCurrent(parent) && IsCurrent(child));
   Accept(parent != child && !child->HasPrGrp(parent) && !child->HasChGrp(parent));
   Accept(!before || parent->HasChGrp(before));
-  Accept(isTrusted || !IsAbove(child, parent));
+  Accept(isTrusted || !parent->IsBelow(child));
   Begin(kxHookOutside, &kxAtData::PreAddGrp, parent, child, before);
   MainAddGrp(parent, child, before);
   kxPostHooks(kxHookOutside, &kxAtData::PostAddGrp, parent, child, before);

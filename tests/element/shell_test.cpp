@@ -251,7 +251,7 @@ TEST_F(ShellTest, IsValidFindsEveryBrokenLink) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.damage);
     ASSERT_EQ(kx_World->IsStillValid(), kxStatOk);
-    kxEdit::TouchGrp(parent);
+    kxEdit::TouchGrp(parent), kxEdit::TouchGrp(child);
     if (c.ofShell) {
       kxEdit::Touch(shell);
     } else {

@@ -97,6 +97,68 @@ TEST_F(StepTest, TheShortCheckMissesNoneOfManyChanges) {
   EXPECT_EQ(close(), "Assert");
 }
 
+// So a small edit of a large model costs a small edit. What is broken behind the operations' back shows where
+// the check looks.
+TEST_F(StepTest, TheShortCheckLooksAtWhatHasChangedAndNotAtTheRest) {
+  const auto newBody = [](const Scene& s) {
+    s.Dot();
+    kxShell* const body = s.model->TopShl();
+    Complete(body);
+    s->AddShl(s.G(1), body, nullptr);
+    return body;
+  };
+  const auto giveSet = [](const Scene& s, kxShell* body) {
+    kxSfSet* const set = s->Mss(s.model);
+    s->Ttyss(set, kxSsAll);
+    s->Tss(body, set);
+  };
+  const struct {
+    const char* what;
+    std::function<kxVertex*(const Scene&)> edit;  // returns a vertex that it has changed
+  } rows[] = {
+      {"a body is joined to another",
+       [&](const Scene& s) {
+         kxVertex* const vertex = newBody(s)->TopVx();
+         s->MrgShl(s.S(1), s.model->TopShl()->TopFc());
+         return vertex;
+       }},
+      {"and split off",
+       [&](const Scene& s) {
+         kxShell* const body = s->SepShl(s.S(1)->TopFc());
+         giveSet(s, body);
+         return body->TopVx();
+       }},
+      {"a body comes into a group",
+       [&](const Scene& s) {
+         kxShell* const body = newBody(s);
+         giveSet(s, body);
+         return body->TopVx();
+       }},
+      {"a thousand edges are made",
+       [&](const Scene& s) {
+         for (int i = 0; i < 1000; ++i) s->MrkHfLp(s.H(1)), s->MrkHfVx(s.H(1)), s->Mev(s.H(1));
+         Complete(s.S(1));
+         return s.V(1);
+       }},
+  };
+  const Scene s = NewLeaf();
+  ExpectStep(s, [&] { s->AddShl(s->GenGrp(s.model), s.S(1), nullptr); });
+  for (const auto& [what, edit] : rows) {
+    SCOPED_TRACE(what);
+    Op()->LcOpen(s.model, kxFalse, 0);
+    kxHalf*& changed = kxTestAccess::Half(edit(s));
+    kxHalf*& unchanged = kxTestAccess::Half(s.V(2));
+    kxHalf *const first = std::exchange(changed, nullptr), *const second = std::exchange(unchanged, nullptr);
+    kxGroup* const group = std::exchange(kxTestAccess::Group(s.S(1)), nullptr);
+    EXPECT_EQ(Raised([&] { Op()->LcClose(s.model, nullptr); }), "Destroyed");
+    changed = first;
+    EXPECT_EQ(EmptyStep(s.model), "");
+    unchanged = second;
+    kxTestAccess::Group(s.S(1)) = group;
+    EXPECT_EQ(kx_World->IsValid(), kxStatOk);
+  }
+}
+
 // One operation on a valid model, or many.
 TEST_F(StepTest, TheShortCheckFindsWhatTheFullOneDoes) {
   kxModel* const model = NewModel(kxMdlPlain);
