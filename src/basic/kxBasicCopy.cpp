@@ -103,7 +103,8 @@ struct kxEdit::Copy {
     return count > 0 && member == head ? nullptr : member;
   }
 
-  // Moves the first members of a ring to an empty one, and back to its head.
+  // Moves the first members of a ring to an empty one, and back to its head. Only they are in doubt: the set
+  // of their new shell may not take them.
   template <class T>
   static void MoveRun(T*& from, int count, T*& to, kxShell* owner) {
     if (count == 0) return;

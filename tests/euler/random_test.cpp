@@ -318,6 +318,7 @@ class StoppedOperators : WatchedHeap, public RandomOperators {
     outcome.wasMet = !FailingHeap::Shared().FailAt(0) && !Spy::raiseAt;
     Spy::raiseAt = 0;
     if (outcome.error.empty()) outcome.dump = Dump(model);
+    if (tries_ % 3) ExpectShortCheckIsFull();
 
     if (mark) {
       history->LcRetry(mark);
@@ -326,6 +327,7 @@ class StoppedOperators : WatchedHeap, public RandomOperators {
     CancelInPieces();
     ExpectBack(call, before);
     EXPECT_EQ(kx_World->IsValid(), kxStatOk);
+    ExpectShortCheckIsFull();
     Calls();
     return outcome;
   }

@@ -97,63 +97,60 @@ TEST_F(StepTest, TheShortCheckMissesNoneOfManyChanges) {
   EXPECT_EQ(close(), "Assert");
 }
 
-// So a small edit of a large model costs a small edit. What is broken behind the operations' back shows where
-// the check looks.
+// So a small edit of a large model costs a small edit. Links that are broken behind the operations' back show
+// where the check looks.
 TEST_F(StepTest, TheShortCheckLooksAtWhatHasChangedAndNotAtTheRest) {
-  const auto newBody = [](const Scene& s) {
+  const Scene s = NewLeaf();
+  ExpectStep(s, [&] { s->AddShl(s->GenGrp(s.model), s.S(1), nullptr); });
+  const auto newBody = [&] {
     s.Dot();
-    kxShell* const body = s.model->TopShl();
-    Complete(body);
-    s->AddShl(s.G(1), body, nullptr);
-    return body;
+    Complete(s.model->TopShl());
+    s->AddShl(s.G(1), s.model->TopShl(), nullptr);
+    return s.model->TopShl()->TopFc();
   };
-  const auto giveSet = [](const Scene& s, kxShell* body) {
+  const auto withSet = [&](kxFace* face) {
     kxSfSet* const set = s->Mss(s.model);
     s->Ttyss(set, kxSsAll);
-    s->Tss(body, set);
+    s->Tss(face->FcShl(), set);
+    return face;
   };
   const struct {
     const char* what;
-    std::function<kxVertex*(const Scene&)> edit;  // returns a vertex that it has changed
+    std::function<kxFace*()> edit;  // returns a face that has changed
   } rows[] = {
       {"a body is joined to another",
-       [&](const Scene& s) {
-         kxVertex* const vertex = newBody(s)->TopVx();
-         s->MrgShl(s.S(1), s.model->TopShl()->TopFc());
-         return vertex;
+       [&] {
+         kxFace* const face = newBody();
+         s->MrgShl(s.S(1), face);
+         return face;
        }},
-      {"and split off",
-       [&](const Scene& s) {
-         kxShell* const body = s->SepShl(s.S(1)->TopFc());
-         giveSet(s, body);
-         return body->TopVx();
-       }},
-      {"a body comes into a group",
-       [&](const Scene& s) {
-         kxShell* const body = newBody(s);
-         giveSet(s, body);
-         return body->TopVx();
-       }},
+      {"and split off", [&] { return withSet(s->SepShl(s.S(1)->TopFc())->TopFc()); }},
+      {"a body comes into a group", [&] { return withSet(newBody()); }},
       {"a thousand edges are made",
-       [&](const Scene& s) {
+       [&] {
          for (int i = 0; i < 1000; ++i) s->MrkHfLp(s.H(1)), s->MrkHfVx(s.H(1)), s->Mev(s.H(1));
          Complete(s.S(1));
-         return s.V(1);
+         return s.F(1);
        }},
   };
-  const Scene s = NewLeaf();
-  ExpectStep(s, [&] { s->AddShl(s->GenGrp(s.model), s.S(1), nullptr); });
+  const auto errorWithout = [&](auto& link) {
+    auto* const kept = std::exchange(link, nullptr);
+    const std::string error = Raised([&] { Op()->LcClose(s.model, nullptr); });
+    Op()->LcOpen(s.model, kxFalse, 0);
+    link = kept;
+    return error;
+  };
+  Op()->LcOpen(s.model, kxFalse, 0);
   for (const auto& [what, edit] : rows) {
     SCOPED_TRACE(what);
-    Op()->LcOpen(s.model, kxFalse, 0);
-    kxHalf*& changed = kxTestAccess::Half(edit(s));
-    kxHalf*& unchanged = kxTestAccess::Half(s.V(2));
-    kxHalf *const first = std::exchange(changed, nullptr), *const second = std::exchange(unchanged, nullptr);
+    kxFace* const face = edit();
+    kxLoop* const loop = face->OutLp();
+    EXPECT_EQ(errorWithout(kxTestAccess::Half(loop->LpHf()->HfVx())), "Destroyed");
+    EXPECT_EQ(errorWithout(kxTestAccess::Half(loop)), "Destroyed");
+    EXPECT_EQ(errorWithout(kxTestAccess::Outer(face)), "Destroyed");
+
     kxGroup* const group = std::exchange(kxTestAccess::Group(s.S(1)), nullptr);
-    EXPECT_EQ(Raised([&] { Op()->LcClose(s.model, nullptr); }), "Destroyed");
-    changed = first;
-    EXPECT_EQ(EmptyStep(s.model), "");
-    unchanged = second;
+    EXPECT_EQ(errorWithout(kxTestAccess::Half(s.V(2))), "");
     kxTestAccess::Group(s.S(1)) = group;
     EXPECT_EQ(kx_World->IsValid(), kxStatOk);
   }
