@@ -22,8 +22,8 @@ double kxExactTol(const kxBox& box, double tol);
 
 // An exact circle or arc, O + r (cos ta X + sin ta Y) for t from 0 to 1. Circles are stored as free-form
 // curve data; to keep them exact, the data carries the circle beside its own form in the attribute
-// "_!CrcDat", and builds one of these objects from it for each use. Hosts and attributes have its canonical
-// form, six vectors:
+// "_!CrcDat", and builds one of these objects from it when it is used. Hosts and attributes have its
+// canonical form, six vectors:
 //
 //   (1, r, 0)  O  X  Y  Z  (a, 0, 0)      r > 0, 0 < a <= 2 pi; X, Y, Z a right-handed frame of unit vectors
 class kxCvCircle final : public kxMemory {

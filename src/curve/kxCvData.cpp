@@ -111,10 +111,15 @@ kxBool kxCvData::SetCrc(const kxPtr<kxAtData>& circle) {
 
 kxPtr<kxAtData> kxCvData::GetCrc() const { return Exact(crcdat); }
 
-kxCvCircle kxCvData::Circle() const {
-  const kxPtr<kxAtData> circle = GetCrc();
-  kxAssert(circle != nullptr);
-  return kxCvCircle(static_cast<const kxVector*>(circle->AtData()), circle->AtSize());
+void kxCvData::DropExact() { circle_ = nullptr; }
+
+const kxCvCircle& kxCvData::Circle() const {
+  if (!circle_) [[unlikely]] {
+    const kxPtr<kxAtData> circle = GetCrc();
+    kxAssert(circle != nullptr);
+    circle_ = kxCvCircle::GenCircle(static_cast<const kxVector*>(circle->AtData()), circle->AtSize());
+  }
+  return *circle_;
 }
 
 // A change that leaves no circle raises before the attribute is written.
@@ -126,6 +131,7 @@ void kxCvData::EditCircle(Change change) {
   int n;
   circle.GetCircle(canonical, &n);
   std::copy_n(canonical, n, static_cast<kxAtVector&>(*GetCrc()).AtData_().Data());
+  DropExact();
 }
 
 void kxCvData::CirclePosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const {

@@ -162,7 +162,10 @@ class kxCvData : public kxGmData {
  private:
   static constexpr int kindBits = 0xF;
 
-  kxCvCircle Circle() const;
+  void DropExact() override;
+  const kxCvCircle& Circle() const;
   template <class Change>
   void EditCircle(Change change);
+
+  mutable kxPtr<kxCvCircle> circle_;  // built from the attribute on first use
 };

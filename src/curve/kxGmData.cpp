@@ -15,6 +15,21 @@ kxGmData::~kxGmData() {
   kxInDestructor([this] { kxAssert(count_ == 0 && !first_); });
 }
 
+// Any change of the attributes may be one of the exact record.
+kxPtr<kxAtData> kxGmData::SetAttr(kxPtr<kxAtData> value, int flags) {
+  DropExact();
+  return kxElem::SetAttr(value, flags);
+}
+kxPtr<kxAtData> kxGmData::DelAttr(const char* name, int flags) {
+  const kxPtr<kxAtData> removed = kxElem::DelAttr(name, flags);
+  if (removed) DropExact();
+  return removed;
+}
+kxPtr<kxAtData> kxGmData::ChgAttr(kxPtr<kxAtData> value, int start, int delta, int flags) {
+  DropExact();
+  return kxElem::ChgAttr(value, start, delta, flags);
+}
+
 bool kxGmData::IsRigid(const kxMatrix& m) {
   if (m.F()) return true;
   kxVector origin, x, y, z;

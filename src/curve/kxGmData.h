@@ -22,6 +22,10 @@ class kxGmData : public kxElem {
   kxModel* PrMdl() const override { return first_ ? first_->PrMdl() : nullptr; }
   kxBool IsGeom() const override { return kxTrue; }
 
+  kxPtr<kxAtData> SetAttr(kxPtr<kxAtData> value, int flags) override;
+  kxPtr<kxAtData> DelAttr(const char* name, int flags) override;
+  kxPtr<kxAtData> ChgAttr(kxPtr<kxAtData> value, int start, int delta, int flags) override;
+
   kxSpType SpType() const { return static_cast<kxSpType>(TstFlag(spaceBits) / spaceUnit); }
 
   kxGmElem* GmElem() const { return first_; }
@@ -52,6 +56,7 @@ class kxGmData : public kxElem {
   // Null removes it. False, and nothing changes, when the vectors are not accepted.
   kxBool SetExact(const char* name, const kxPtr<kxAtData>& vectors,
                   kxBool (*accepts)(const kxVector* vectors, int n));
+  virtual void DropExact() {}  // what has been built of the record
 
   // The checks of IsValid that all data shares: handle is the element type of its handles, exact the name of
   // the attribute above.

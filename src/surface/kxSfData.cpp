@@ -179,19 +179,7 @@ const kxSfRevol& kxSfData::Revol() const {
   return *revol_;
 }
 
-// Any change of the attributes may be one of the record.
-kxPtr<kxAtData> kxSfData::SetAttr(kxPtr<kxAtData> value, int flags) {
-  revol_ = nullptr;
-  return kxGmData::SetAttr(value, flags);
-}
-kxPtr<kxAtData> kxSfData::DelAttr(const char* name, int flags) {
-  revol_ = nullptr;
-  return kxGmData::DelAttr(name, flags);
-}
-kxPtr<kxAtData> kxSfData::ChgAttr(kxPtr<kxAtData> value, int start, int delta, int flags) {
-  revol_ = nullptr;
-  return kxGmData::ChgAttr(value, start, delta, flags);
-}
+void kxSfData::DropExact() { revol_ = nullptr; }
 
 // A change that leaves no such surface raises before the attribute is written.
 template <class Change>

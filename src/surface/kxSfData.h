@@ -59,9 +59,6 @@ class kxSfData : public kxGmData {
 
   kxElType ElType() const override { return kxElSfData; }
   kxModel* PrMdl() const override;
-  kxPtr<kxAtData> SetAttr(kxPtr<kxAtData> value, int flags) override;
-  kxPtr<kxAtData> DelAttr(const char* name, int flags) override;
-  kxPtr<kxAtData> ChgAttr(kxPtr<kxAtData> value, int start, int delta, int flags) override;
 
   // kxStatOk; what is inconsistent raises kxErrDestroyed.
   virtual kxStat IsValid() const;
@@ -208,6 +205,7 @@ class kxSfData : public kxGmData {
  private:
   static constexpr int kindBits = 0xF;
 
+  void DropExact() override;
   const kxSfRevol& Revol() const;
   kxPtr<kxSfRevol> NewRevol() const;
   template <class Change>

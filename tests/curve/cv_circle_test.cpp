@@ -175,6 +175,7 @@ TEST(Circle, FollowsItsCurve) {
   for (const auto& c : cases) {
     const kxPtr<kxCvData> copy(original.Copy());
     kxCvData& curve = *copy;
+    PointAt(curve, 0.3);  // the curve now knows its circle
     c.change(curve);
     ASSERT_TRUE(curve.TstCrc());
     EXPECT_EQ(curve.IsValid(), kxStatOk);
@@ -200,6 +201,10 @@ TEST(Circle, LeavesItsCurveOrRefuses) {
   const kxPtr<kxAtData> noCircle(new kxAtVector(kxCvData::crcdat));
   EXPECT_FALSE(curve.SetCrc(noCircle));
   EXPECT_TRUE(Near(PointAt(curve, 0.3), before, 0));
+
+  const kxPtr<kxCvData> other = CubicArc(4);
+  curve.SetAttr(other->Move({0, 0, 1}).GetCrc(), 0);  // another circle holds at once
+  EXPECT_TRUE(Near(PointAt(curve, 0.3), before + kxVector(0, 0, 1)));
 
   curve.Trans(kxMatrix().Scale(2));
   EXPECT_FALSE(curve.TstCrc());
