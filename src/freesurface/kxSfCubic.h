@@ -16,6 +16,9 @@ class kxSfCubic : public kxSfNet {
   KX_EDITORS
  public:
   int Degree(kxPrmType) const override { return 3; }
+  void GridPos(std::span<const double> us, std::span<const double> vs, kxVector* points) const override {
+    TstRvl() ? RevolGridPos(us, vs, points) : kxSfNet::GridPos(us, vs, points);
+  }
   void GridPnt(kxTsType, int n, int* nu, int* nv, kxArray<kxVector>* params, kxArray<kxVector>* points,
                kxArray<kxVector>* normals, double tol) const override {
     kxSfNet::GridPnt(kxTsFull, n, nu, nv, params, points, normals, tol);

@@ -175,6 +175,15 @@ void kxSfNurbs::UpdateOptimizationData(int i, int j) const {
   polynoms_[i + knots_[0].SpanNum() * j] = std::move(coefs);
 }
 
+bool kxSfNurbs::HasPolynoms() const { return knots_[0].Degree() + knots_[1].Degree() <= polynomDegrees; }
+
+const kxVector* kxSfNurbs::Polynom(int i, int j) const {
+  const kxList<kxVector>& coefs = polynoms_[i + knots_[0].SpanNum() * j];
+  if (coefs.empty()) [[unlikely]]
+    UpdateOptimizationData(i, j);
+  return coefs.data();
+}
+
 // The same sum at one place, for high degrees.
 kxSfJet kxSfNurbs::SumOfBasis(int i, int j, double x, double y) const {
   const Basis uBasis = BasisAt(knots_[0], i + 1, x), vBasis = BasisAt(knots_[1], j + 1, y);
@@ -201,13 +210,41 @@ kxSfJet kxSfNurbs::SumOfBasis(int i, int j, double x, double y) const {
 // The surface over the spans i and j, counted from 0, at the offsets x and y from their start.
 template <int order>
 kxSfJet kxSfNurbs::Evaluate(int i, int j, double x, double y) const {
-  const kxList<kxVector>& coefs = polynoms_[i + knots_[0].SpanNum() * j];
-  if (coefs.empty()) [[unlikely]] {
-    if (knots_[0].Degree() + knots_[1].Degree() > polynomDegrees) return SumOfBasis(i, j, x, y);
-    UpdateOptimizationData(i, j);
-  }
-  return Horner<order>(coefs.data(), knots_[0].Degree(), knots_[1].Degree(), x - Width(0, i) / 2,
+  if (!HasPolynoms()) return SumOfBasis(i, j, x, y);
+  return Horner<order>(Polynom(i, j), knots_[0].Degree(), knots_[1].Degree(), x - Width(0, i) / 2,
                        y - Width(1, j) / 2);
+}
+
+// Along a column, the polynomials in x are the coefficients of one in y.
+void kxSfNurbs::GridPos(std::span<const double> us, std::span<const double> vs, kxVector* points) const {
+  if (!HasPolynoms()) return kxSfNet::GridPos(us, vs, points);
+  struct Place {
+    int span;
+    double offset;  // from its middle
+  };
+  const auto find = [this](int d, double t) {
+    Place place;
+    knots_[d].FindSpan(t, place.offset, place.span);
+    place.offset -= Width(d, --place.span) / 2;
+    return place;
+  };
+  kxList<Place> rows(vs.size());
+  for (std::size_t j = 0; j < vs.size(); ++j) rows[j] = find(1, vs[j]);
+
+  const int p = knots_[0].Degree(), q = knots_[1].Degree();
+  kxVector coefs[polynomDegrees];
+  for (std::size_t i = 0; i < us.size(); ++i) {
+    const Place column = find(0, us[i]);
+    int span = -1;
+    for (std::size_t j = 0; j < vs.size(); ++j) {
+      if (rows[j].span != span) {
+        span = rows[j].span;
+        const kxVector* const polynom = Polynom(column.span, span);
+        for (int b = 0; b <= q; ++b) coefs[b] = kxHorner<0>(polynom + (p + 1) * b, p, column.offset).value;
+      }
+      points[i + us.size() * j] = kxHorner<0>(coefs, q, rows[j].offset).value;
+    }
+  }
 }
 
 kxBool kxSfNurbs::PosDrv(double u, double v, kxVector* pos, kxVector* du, kxVector* dv, kxVector* normal,

@@ -34,6 +34,7 @@ class kxSfNurbs final : public kxSfNet {
                 kxVector* normal = nullptr, kxVector* duu = nullptr, kxVector* duv = nullptr,
                 kxVector* dvu = nullptr, kxVector* dvv = nullptr, kxVector* normalDu = nullptr,
                 kxVector* normalDv = nullptr) const override;
+  void GridPos(std::span<const double> us, std::span<const double> vs, kxVector* points) const override;
   kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist, kxBool inside,
                  double maxDist, kxBool useStart, double uStart, double vStart) const override;
   void GridPnt(kxTsType type, int n, int* nu, int* nv, kxArray<kxVector>* params, kxArray<kxVector>* points,
@@ -72,6 +73,8 @@ class kxSfNurbs final : public kxSfNet {
 
   template <int order>
   kxSfJet Evaluate(int i, int j, double x, double y) const;
+  bool HasPolynoms() const;
+  const kxVector* Polynom(int i, int j) const;
   void UpdateOptimizationData(int i, int j) const;
   kxSfJet SumOfBasis(int i, int j, double x, double y) const;
 

@@ -143,16 +143,6 @@ void kxAdptTessListUtil::MakePointsOnPoly(kxAdptTessRingBuffer*, kxAdptTessList*
   }
 }
 
-kxBool kxAdptTessListUtil::PointsInPoly(const kxVector& p, const kxVector& a, const kxVector& b,
-                                        const kxVector& c, const kxVector& n) {
-  return IsLeftSide(a, b - a, p, n) && IsLeftSide(b, c - b, p, n) && IsLeftSide(c, a - c, p, n);
-}
-
-kxBool kxAdptTessListUtil::IsLeftSide(const kxVector& a, const kxVector& dir, const kxVector& p,
-                                      const kxVector& n) {
-  return dir % (p - a) * n > 0;
-}
-
 void kxAdptTessListUtil::ConstructOutput(kxAdptTessList* listU, kxAdptTessList* listV, int* nU, int* nV,
                                          kxArray<kxVector>* params, kxArray<kxVector>* points,
                                          kxArray<kxVector>* matePoints) {

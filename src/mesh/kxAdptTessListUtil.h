@@ -1,7 +1,7 @@
-// The sampling grid of a surface, refined line by line. Every grid point (u, v) is two nodes, mates of each
-// other: one in the line of its v, whose parameter is u, and one in the line of its u, whose parameter is v.
-// The line at v = 0 is the U list, the one at u = 0 the V list; the mate of a node in them heads the line
-// that crosses there.
+// The sampling grid of a surface, refined line by line, for hosts with surfaces of their own. Every grid
+// point (u, v) is two nodes, mates of each other: one in the line of its v, whose parameter is u, and one in
+// the line of its u, whose parameter is v. The line at v = 0 is the U list, the one at u = 0 the V list; the
+// mate of a node in them heads the line that crosses there.
 #pragma once
 
 #include "foundation/kxArray.h"
@@ -32,7 +32,9 @@ class kxAdptTessListUtil {
 
   // Whether p lies strictly within the triangle a, b, c as seen against the normal n.
   static kxBool PointsInPoly(const kxVector& p, const kxVector& a, const kxVector& b, const kxVector& c,
-                             const kxVector& n);
+                             const kxVector& n) {
+    return IsLeftSide(a, b - a, p, n) && IsLeftSide(b, c - b, p, n) && IsLeftSide(c, a - c, p, n);
+  }
 
   // The grid as arrays, u running fastest: (u, v, 0), the points, and those of the mates. Every output may be
   // null.
@@ -42,5 +44,7 @@ class kxAdptTessListUtil {
   static void FreeWorkArea(kxAdptTessList* listU, kxAdptTessList* listV);
 
  private:
-  static kxBool IsLeftSide(const kxVector& a, const kxVector& dir, const kxVector& p, const kxVector& n);
+  static kxBool IsLeftSide(const kxVector& a, const kxVector& dir, const kxVector& p, const kxVector& n) {
+    return dir % (p - a) * n > 0;
+  }
 };

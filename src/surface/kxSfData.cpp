@@ -42,6 +42,12 @@ kxStat kxSfData::IsValid() const {
   return kxStatOk;
 }
 
+void kxSfData::GridPos(std::span<const double> us, std::span<const double> vs, kxVector* points) const {
+  for (const double v : vs) {
+    for (const double u : us) PosDrv(u, v, points++);
+  }
+}
+
 kxBool kxSfData::CrvVec(double u, double v, kxVector* normal, kxVector* d1, kxVector* d2, double* k1,
                         double* k2) const {
   kxVector su, sv, n, suu, suv, svv;
@@ -202,6 +208,10 @@ kxBool kxSfData::RevolPosDrv(double u, double v, kxVector* pos, kxVector* du, kx
                              kxVector* duu, kxVector* duv, kxVector* dvu, kxVector* dvv, kxVector* normalDu,
                              kxVector* normalDv) const {
   return Revol().PosDrv(u, v, pos, du, dv, normal, duu, duv, dvu, dvv, normalDu, normalDv);
+}
+
+void kxSfData::RevolGridPos(std::span<const double> us, std::span<const double> vs, kxVector* points) const {
+  Revol().GridPos(us, vs, points);
 }
 
 kxBool kxSfData::RevolProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,

@@ -73,6 +73,9 @@ class kxSfData : public kxGmData {
                         kxVector* normal = nullptr, kxVector* duu = nullptr, kxVector* duv = nullptr,
                         kxVector* dvu = nullptr, kxVector* dvv = nullptr, kxVector* normalDu = nullptr,
                         kxVector* normalDv = nullptr) const = 0;
+  // The points of a grid, u running fastest: those of PosDrv to the last digit, but what a row or a column
+  // has in common is worked out once.
+  virtual void GridPos(std::span<const double> us, std::span<const double> vs, kxVector* points) const;
   // Principal directions d1, d2 and curvatures k1 <= k2, signed against the normal; true at an umbilic point.
   virtual kxBool CrvVec(double u, double v, kxVector* normal, kxVector* d1, kxVector* d2, double* k1,
                         double* k2) const;
@@ -185,6 +188,7 @@ class kxSfData : public kxGmData {
   kxBool RevolPosDrv(double u, double v, kxVector* pos, kxVector* du, kxVector* dv, kxVector* normal,
                      kxVector* duu, kxVector* duv, kxVector* dvu, kxVector* dvv, kxVector* normalDu,
                      kxVector* normalDv) const;
+  void RevolGridPos(std::span<const double> us, std::span<const double> vs, kxVector* points) const;
   kxBool RevolProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
                       kxBool inside, double maxDist, kxBool useStart, double uStart, double vStart) const;
   kxBool RevolIsRevol(kxCvData** profile, kxVector* origin, kxVector* x, kxVector* y, kxVector* z,

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <optional>
+#include <span>
 
 #include "curve/kxCvCircle.h"
 #include "foundation/kxMemory.h"
@@ -74,6 +75,7 @@ class kxSfRevol : public kxMemory {
                 kxVector* normal = nullptr, kxVector* duu = nullptr, kxVector* duv = nullptr,
                 kxVector* dvu = nullptr, kxVector* dvv = nullptr, kxVector* normalDu = nullptr,
                 kxVector* normalDv = nullptr) const;
+  void GridPos(std::span<const double> us, std::span<const double> vs, kxVector* points) const;
   // With inside, a foot that lies outside in one parameter is still accepted: the exact surface may end a
   // little before its face does.
   kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist, kxBool inside,

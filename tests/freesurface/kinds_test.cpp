@@ -103,6 +103,13 @@ TEST_P(FreeSurface, AnswersTheSameWhicheverOutputsAreAskedFor) {
   }
 }
 
+TEST_P(FreeSurface, HasTheSamePointsInAGrid) {
+  const double us[] = {0, 0.2, 0.4, 0.41, 1}, vs[] = {0.7, 0, 0.3, 1};
+  kxVector points[20];
+  surface.SfData()->GridPos(us, vs, points);
+  for (int k = 0; k < 20; ++k) EXPECT_TRUE(points[k].IsSame(PointOf(surface, us[k % 5], vs[k / 5]), 0)) << k;
+}
+
 // All that a surface may cache.
 std::vector<double> Answers(const kxSurface& surface) {
   kxPrmType swept{}, turned{};
