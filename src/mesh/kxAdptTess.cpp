@@ -1,11 +1,18 @@
 #include "mesh/kxAdptTess.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "foundation/kxEps.h"
 
 kxMemory::kxMemList kxAdptTessList::memList;
+
+bool kxIsOnChord(const kxVector& p, const kxVector& a, const kxVector& b, double tol) {
+  const kxEpsValues& eps = kxCurEps();
+  const kxVector chord = b - a;
+  const double length2 = chord.Length2();
+  double s = length2 > eps.Eps1Sq() ? (p - a) * chord / length2 : 0.5;
+  if (!(s > eps.Eps1() && 1 - s > eps.Eps1())) s = 0.5;
+  const kxVector foot = a + s * chord;
+  return eps.Compare21((p - foot).Length2(), tol, -1) < 1;
+}
 
 void* kxAdptTessList::operator new(std::size_t size) {
   kxAssert(size != 0);
@@ -119,27 +126,12 @@ void kxAdptTessRingBuffer::DivideAtMiddle(const kxVector& pos, double t, kxAdptT
 
 void kxAdptTessRingBuffer::DivideAtMiddle(const kxVector& pos, double t, kxAdptTessRingBuffer* ring,
                                           kxAdptTessList* a, kxAdptTessList* b, double tol, double maxLen,
-                                          double minLen, const std::function<kxVector(double t)>& curve) {
+                                          double minLen) {
   kxAssert(ring && a && b);
-  const kxEpsValues& eps = kxCurEps();
-  const kxVector chord = b->GetPos() - a->GetPos();
-  const double length2 = chord.Length2();
-  const auto isOnChord = [&](const kxVector& p) {
-    double s = length2 > eps.Eps1Sq() ? (p - a->GetPos()) * chord / length2 : 0.5;
-    if (!(s > eps.Eps1() && 1 - s > eps.Eps1())) s = 0.5;
-    const kxVector foot = a->GetPos() + s * chord;
-    return eps.Compare21((p - foot).Length2(), tol, -1) < 1;
-  };
-  const auto isFlat = [&] {
-    // Where an S is farthest from its chord. A wave of several periods would cross it at the quarters again.
-    constexpr double beside[] = {0.2, 0.8};
-    return isOnChord(pos) && (!curve || std::ranges::all_of(beside, [&](double share) {
-             return isOnChord(curve(std::lerp(a->GetParam(), b->GetParam(), share)));
-           }));
-  };
+  const double length2 = (b->GetPos() - a->GetPos()).Length2();
   const bool isLong = maxLen > 0 && length2 > maxLen * maxLen;
   const bool isShort = minLen > 0 && length2 <= minLen * minLen;
-  if (!isLong && (isShort || isFlat())) {
+  if (!isLong && (isShort || kxIsOnChord(pos, a->GetPos(), b->GetPos(), tol))) {
     ring->SetNextProcessPair();
   } else {
     DivideAtMiddle(pos, t, ring, a, b);

@@ -1,12 +1,13 @@
-// Working data of adaptive sampling: lists of samples, and a queue of the intervals that still have to be
-// tested.
+// Working data of adaptive sampling, for hosts with curves of their own: lists of samples, and a queue of the
+// intervals that still have to be tested. The kernel's sampling keeps plain arrays (curve/kxCvSample.cpp).
 #pragma once
-
-#include <functional>
 
 #include "foundation/kxArray.h"
 #include "foundation/kxMemory.h"
 #include "foundation/kxVector.h"
+
+// Whether p lies within tol of the chord from a to b: of its foot between them, or of the middle.
+bool kxIsOnChord(const kxVector& p, const kxVector& a, const kxVector& b, double tol);
 
 // A sample: a parameter and the point there. Samples form lists; a mate stands for the same point in another
 // list. Whoever builds a list unlinks and deletes its nodes.
@@ -66,12 +67,10 @@ class kxAdptTessRingBuffer {
   // Puts a sample between a and b, the front pair of ring, and queues both halves.
   void DivideAtMiddle(const kxVector& pos, double t, kxAdptTessRingBuffer* ring, kxAdptTessList* a,
                       kxAdptTessList* b);
-  // Does so when the chord is longer than maxLen or the curve leaves it by more than tol; otherwise, and when
-  // the chord is at most minLen long, accepts the pair. A length of 0 is no limit. The middle of an S lies on
-  // its chord, so other points of the interval are tested, too, where the curve can be asked for them.
+  // Does so when the chord is longer than maxLen or the point leaves it by more than tol; otherwise, and when
+  // the chord is at most minLen long, accepts the pair. A length of 0 is no limit.
   void DivideAtMiddle(const kxVector& pos, double t, kxAdptTessRingBuffer* ring, kxAdptTessList* a,
-                      kxAdptTessList* b, double tol, double maxLen, double minLen,
-                      const std::function<kxVector(double t)>& curve = {});
+                      kxAdptTessList* b, double tol, double maxLen, double minLen);
 
  private:
   void ChkPairs() const { kxAssert(entries_.Size() % 2 == 0 && count_ % 2 == 0 && start_ % 2 == 0); }

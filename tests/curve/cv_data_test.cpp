@@ -395,7 +395,7 @@ TEST(CurveSampling, FreesItsSamplesWhenMemoryRunsOut) {
     kxArray<kxVector> points;
     curve.PassPnt(kxTsFull, 50, &params, &points, 0.01);
   };
-  EXPECT_GT(FailEachAllocation(sample, [] {}), 20);
+  EXPECT_GT(FailEachAllocation(sample, [] {}), 10);
 }
 
 TEST(CurveSampling, KeptSamplesAreThoseOfTheCurveAndItsSettings) {
