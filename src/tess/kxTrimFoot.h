@@ -36,17 +36,12 @@ class FootFinder {
  private:
   using Guess = std::optional<Uv>;  // without one, the surface looks for a start itself
 
-  // What a search has found, and whether the first guess gave no foot but a later one did.
-  struct Found {
-    Foot foot;
-    bool isShaky;
-  };
-
   bool Counts(const Foot& foot) const;
   bool Suffices(const Foot& foot) const;
   void Improve(std::optional<Foot>& foot, const std::optional<Foot>& other) const;
-  Found Search(const kxVector& point, std::span<const Guess> guesses);
-  Uv WithoutJump(const kxVector& point, const Found& found, const Progress& side);
+  Foot Search(const kxVector& point, std::span<const Guess> guesses);
+  Uv WithoutJump(const kxVector& point, const Foot& foot, const Progress& side);
+  bool IsAcrossSeam(Uv p, Uv q, double limit) const;
 
   std::optional<Foot> Project(const kxVector& point, Guess guess);
   std::optional<Foot> AskSurface(const kxVector& point, Guess guess, bool inside) const;
