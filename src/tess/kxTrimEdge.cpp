@@ -21,25 +21,25 @@ enum class Fit { Outside, Sliver, Inside };
 // the one before it.
 Fit chkInCorn(const Shell& shell, Uv d, const Half* half, const Sines& sines) {
   const Uv first = half->direction, last = -half->prev->direction;
-  const double sinFirst = shell.Turn(d, first), cosFirst = Dot(d, first);
-  const double sinLast = shell.Turn(d, last), cosLast = Dot(d, last);
-  const auto isWithin = [](double sine, double cosine, double limit) {
-    return cosine > 0 && std::abs(sine) <= limit;
+  const double sinFirst = shell.Turn(d, first), sinLast = shell.Turn(d, last);
+  const auto isWithin = [](double sine, Uv a, Uv b, double limit) {
+    return std::abs(sine) <= limit && Dot(a, b) > 0;
   };
-  if (isWithin(sinFirst, cosFirst, sines.along) || isWithin(sinLast, cosLast, sines.along))
+  if (isWithin(sinFirst, d, first, sines.along) || isWithin(sinLast, d, last, sines.along))
     return Fit::Outside;
   if (half->prev == half->mate)  // the tip of an edge is open all round
-    return isWithin(sinFirst, cosFirst, sines.sliver) ? Fit::Sliver : Fit::Inside;
+    return isWithin(sinFirst, d, first, sines.sliver) ? Fit::Sliver : Fit::Inside;
 
   const bool firstIsAhead = sinFirst >= 0, lastIsAhead = sinLast >= 0;
   if (firstIsAhead != lastIsAhead) {
     if (firstIsAhead) return Fit::Outside;
   } else {  // both on one side of d: a reflex corner holds it
-    if (isWithin(Cross(first, last), Dot(first, last), sines.along)) return Fit::Outside;
+    if (isWithin(Cross(first, last), first, last, sines.along)) return Fit::Outside;
+    const double cosFirst = Dot(d, first), cosLast = Dot(d, last);
     if (!(lastIsAhead ? cosLast > cosFirst : cosFirst > cosLast)) return Fit::Outside;
   }
-  const bool isSliver = (lastIsAhead && isWithin(sinLast, cosLast, sines.sliver)) ||
-                        (sinFirst <= 0 && isWithin(sinFirst, cosFirst, sines.sliver));
+  const bool isSliver = (lastIsAhead && isWithin(sinLast, d, last, sines.sliver)) ||
+                        (sinFirst <= 0 && isWithin(sinFirst, d, first, sines.sliver));
   return isSliver ? Fit::Sliver : Fit::Inside;
 }
 
@@ -67,13 +67,16 @@ bool IsBlocked(const Shell& shell, Index& index, const Vertex* from, const Verte
   const Segment edge{from->uv, to->uv};
   const Box box = Box(edge).Grown(eps);
   const auto isEnd = [&](const Vertex* vertex) { return vertex == from || vertex == to; };
+  std::uint64_t steps = 0;
   const auto blocks = [&](const Half* half) {
-    shell.Spend(1);
+    ++steps;
     if (box.Misses(half->Span()) || isEnd(half->vertex) || isEnd(half->End())) return false;
-    shell.Spend(stepsPerMeet);
+    steps += stepsPerMeet;
     return half->mate ? Meet(edge, half->Span(), eps) : edge.Holds(half->vertex->uv, eps);
   };
-  return index.FindAlong(edge, face, blocks) != nullptr;
+  const bool isBlocked = index.FindAlong(edge, face, blocks);
+  shell.Spend(steps);
+  return isBlocked;
 }
 
 }  // namespace

@@ -13,15 +13,22 @@ namespace {
 // The sides of the boundary, listed by the cells that they pass within a margin.
 class SidesByCell {
  public:
-  SidesByCell(const Outlines& outlines, const Grid& grid, double margin, Budget& budget) : grid_(grid) {
-    ends_.resize(grid.points.Size() + 1);
-    ForEachTouch(outlines, margin, [&](int cell, const Segment&) {
-      budget.SpendBytes(sizeof(Segment));
-      ++ends_[cell + 1];
-    });
-    sides_.resize(std::reduce(ends_.begin(), ends_.end()));
+  SidesByCell(const Outlines& outlines, const Grid& grid, double margin, Budget& budget)
+      : grid_(grid), ends_(grid.points.Size() + 1) {
+    kxList<std::pair<int, Segment>> touches;  // cell and side
+    for (const Outline& outline : outlines) {
+      for (std::size_t i = 0; IsPolygon(outline) && i < outline.size(); ++i) {
+        const Segment side = SideOf(outline, i);
+        grid.ForCellsAlong(side, margin, [&](int cell) {
+          budget.SpendBytes(2 * sizeof touches[0]);
+          touches.emplace_back(cell, side);
+          ++ends_[cell + 1];
+        });
+      }
+    }
+    sides_.resize(touches.size());
     std::exclusive_scan(ends_.begin(), ends_.end(), ends_.begin(), 0);
-    ForEachTouch(outlines, margin, [&](int cell, const Segment& side) { sides_[ends_[cell + 1]++] = side; });
+    for (const auto& [cell, side] : touches) sides_[ends_[cell + 1]++] = side;
   }
 
   std::span<const Segment> In(int column, int row) const {
@@ -30,16 +37,6 @@ class SidesByCell {
   }
 
  private:
-  template <class Visit>
-  void ForEachTouch(const Outlines& outlines, double margin, Visit visit) const {
-    for (const Outline& outline : outlines) {
-      for (std::size_t i = 0; IsPolygon(outline) && i < outline.size(); ++i) {
-        const Segment side = SideOf(outline, i);
-        grid_.ForCellsAlong(side, margin, [&](int cell) { visit(cell, side); });
-      }
-    }
-  }
-
   const Grid& grid_;
   kxList<int> ends_;  // of each cell's sides, after a first 0
   kxList<Segment> sides_;

@@ -54,7 +54,8 @@ bool IsOnRepeat(const Face* face) {
 
 kxIntAry FaceIndices(Shell& shell) {
   kxList<Face*> faces = shell.Faces();
-  std::erase_if(faces, IsOnRepeat);
+  const auto repeats = [](const Vertex& vertex) { return vertex.corner && vertex.corner->repeats; };
+  if (std::ranges::any_of(shell.Vertices(), repeats)) std::erase_if(faces, IsOnRepeat);
   int size = 0;
   for (const Face* face : faces) size += face->outer->sides + 1;
   kxIntAry indices(size);

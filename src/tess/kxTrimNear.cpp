@@ -8,12 +8,20 @@ namespace kxTrim {
 namespace {
 
 constexpr double penalty = 1e6;  // on the cost of an edge without length, or along another
+constexpr double convex = 1e-6;  // the sine from which on a corner is clearly less than half a turn
 constexpr int stepsPerCost = 4;  // the work of rating a candidate,
-constexpr int stepsPerTry = 32;  // and of taking it from the heap and trying its corners
+constexpr int stepsPerTry = 32;  // and of sorting it in and trying its corners
 
 // Asks the one with fewer edges: the end of a long side may have thousands.
 bool AreJoined(const Vertex* a, const Vertex* b) {
   return a->edges <= b->edges ? getEdVxVx(a, b) : getEdVxVx(b, a);
+}
+
+// Whether the vertex of a corner has no second one in the same face.
+bool IsOnlyCorner(const Half* corner) {
+  const Half* other = corner->mate ? corner->NextAround() : corner;
+  while (other != corner && other->loop->face != corner->loop->face) other = other->NextAround();
+  return other == corner;
 }
 
 }  // namespace
@@ -25,9 +33,11 @@ NearVertices::NearVertices(Shell& shell, Index& index, const Taste& taste, Half*
       taste_(taste),
       vertex_(start->vertex),
       reach_(reach),
+      below_(start->vertex->IsOnGrid()),
       towards_(towards),
       back_(Unit(To(start->prev->vertex), shell.Eps())),
-      ahead_(Unit(To(start->End()), shell.Eps())) {}
+      ahead_(Unit(To(start->End()), shell.Eps())),
+      mayPass_(IsOnlyCorner(start) ? shell.Turn(ahead_, back_) <= convex : 2) {}
 
 Uv NearVertices::To(const Vertex* other) const {
   const Uv d = other->uv - vertex_->uv;
@@ -38,10 +48,15 @@ Uv NearVertices::To(const Vertex* other) const {
 // must share a cell.
 bool NearVertices::IsInReach(const Vertex* other) const {
   if (reach_ == Reach::Face) return true;
-  const int below = vertex_->IsOnGrid(), above = other->IsOnGrid();
-  if (taste_.forStrips && !below && !above) return false;
-  const int columns = other->column - vertex_->column, rows = other->row - vertex_->row;
-  return columns >= -below && columns <= above && rows >= -below && rows <= above;
+  const int above = other->IsOnGrid();
+  if (taste_.forStrips && !below_ && !above) return false;
+  const auto share = [&](int cells) { return unsigned(cells + below_) <= unsigned(below_ + above); };
+  return share(other->column - vertex_->column) && share(other->row - vertex_->row);
+}
+
+// Whether the face lies elsewhere, so that no edge can run that way.
+bool NearVertices::LeavesFace(Uv d) const {
+  return (shell_.Turn(ahead_, d) < 0) + (shell_.Turn(d, back_) < 0) > mayPass_;
 }
 
 // The squared length, times the ratio of the squared sines of half the angles to the corner's edges. It is
@@ -59,14 +74,17 @@ double NearVertices::Cost(Uv d) const {
 // The batch's limit may fall meanwhile.
 template <class Visit>
 void NearVertices::Scan(const Batch& batch, Visit visit) const {
+  std::uint64_t steps = 0;
   batch.window.ForVertices([&](Vertex* other) {
+    if (!IsInReach(other)) return;
     const Uv d = To(other);
-    if (Dot(d, d) >= batch.limit || !IsInReach(other) || Dot(d, towards_) < -shell_.Eps()) return;
+    if (Dot(d, d) >= batch.limit || LeavesFace(d) || Dot(d, towards_) < -shell_.Eps()) return;
     const double cost = Cost(d);
-    const bool isDue = cost >= batch.least && cost < batch.limit;
-    shell_.Spend(stepsPerCost + (isDue ? std::min(vertex_->edges, other->edges) : 0));
-    if (isDue && other != vertex_ && !AreJoined(vertex_, other)) visit(other, cost);
+    const bool isDue = cost >= batch.least && cost < batch.limit && other != vertex_;
+    steps += stepsPerCost + (isDue ? std::min(vertex_->edges, other->edges) : 0);
+    if (isDue && !AreJoined(vertex_, other)) visit(other, cost);
   });
+  shell_.Spend(steps);
 }
 
 Vertex* NearVertices::getNearVertex(Batch batch) const {
@@ -75,29 +93,20 @@ Vertex* NearVertices::getNearVertex(Batch batch) const {
   return best;
 }
 
-kxList<NearVertices::Candidate> NearVertices::AllBut(const Vertex* refused, const Batch& batch) const {
-  kxList<Candidate> all;
-  Scan(batch, [&](Vertex* other, double cost) {
-    if (other != refused) all.push_back({cost, static_cast<int>(all.size()), other});
-  });
-  return all;
-}
-
 Half* NearVertices::ConnectToOneOf(const Batch& batch, Face* face) const {
   const Slivers slivers = reach_ == Reach::Face ? Slivers::Allowed : Slivers::Refused;
   Vertex* const best = getNearVertex(batch);
   if (!best) return nullptr;
   if (Half* const made = makeEdVxVx(shell_, index_, best, vertex_, face, slivers)) return made;
 
-  kxList<Candidate> rest = AllBut(best, batch);
-  const auto isWorse = [](const Candidate& a, const Candidate& b) {
-    return a.cost != b.cost ? a.cost > b.cost : a.position > b.position;
-  };
-  for (std::ranges::make_heap(rest, isWorse); !rest.empty(); rest.pop_back()) {
+  kxList<std::pair<double, Vertex*>> rest;  // by their costs, then in the order of the scan
+  Scan(batch, [&](Vertex* other, double cost) {
+    if (other != best) rest.emplace_back(cost, other);
+  });
+  std::ranges::stable_sort(rest, {}, &std::pair<double, Vertex*>::first);
+  for (const auto& [cost, other] : rest) {
     shell_.Spend(stepsPerTry);
-    std::ranges::pop_heap(rest, isWorse);
-    if (Half* const made = makeEdVxVx(shell_, index_, rest.back().vertex, vertex_, face, slivers))
-      return made;
+    if (Half* const made = makeEdVxVx(shell_, index_, other, vertex_, face, slivers)) return made;
   }
   return nullptr;
 }

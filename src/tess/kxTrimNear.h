@@ -31,18 +31,13 @@ class NearVertices {
     const Window& window;
     double least, limit;
   };
-  struct Candidate {
-    double cost;
-    int position;  // in the scan; it decides between equal costs
-    Vertex* vertex;
-  };
 
   Half* ConnectToOneOf(const Batch& batch, Face* face) const;
   template <class Visit>
   void Scan(const Batch& batch, Visit visit) const;
   Vertex* getNearVertex(Batch batch) const;
-  kxList<Candidate> AllBut(const Vertex* refused, const Batch& batch) const;
   bool IsInReach(const Vertex* other) const;
+  bool LeavesFace(Uv d) const;
   double Cost(Uv d) const;
   Uv To(const Vertex* other) const;
 
@@ -51,8 +46,10 @@ class NearVertices {
   const Taste& taste_;
   Vertex* const vertex_;
   const Reach reach_;
+  const int below_;  // 1 for a grid point, which touches the cells before it, too
   const Uv towards_;
   const Uv back_, ahead_;  // the unit directions of the corner's two edges
+  const int mayPass_;      // how many of the two a direction can pass and still lead into the face
 };
 
 }  // namespace kxTrim

@@ -71,6 +71,7 @@ Overlap OverlapOf(const Outlines& outlines, double eps, Budget& budget) {
   if (CornerCount(outlines) < fewestCorners) return Overlap::No;
   const kxList<Slope> all = SlopesOf(outlines);
   kxList<Slope> slopes;  // those in the slab, from left to right
+  slopes.reserve(all.size());
   Findings found;
   auto next = all.begin();
   for (double bottom = all[0].side.from.v, top;; bottom = top) {

@@ -207,6 +207,7 @@ class Repair {
 
 // Only then can the surface have a seam or a pole.
 bool HasCornersThatMeet(const kxSurface& surface) {
+  if (surface.SfType() == kxSfIsPlane) return false;
   const kxVector corners[] = {PointAt(surface, {0, 0}), PointAt(surface, {1, 0}), PointAt(surface, {1, 1}),
                               PointAt(surface, {0, 1})};
   for (int i = 0; i < 4; ++i) {
