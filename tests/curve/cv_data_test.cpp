@@ -233,6 +233,69 @@ TEST(CurveProjection, FindsTheTipOfACusp) {
   EXPECT_NEAR(t, 0.5, 1e-6);
 }
 
+// Outside a corner the distance rises both ways, be the corner a joint, the seam of a closed curve, or three
+// control points at one place.
+TEST(CurveProjection, FindsCorners) {
+  const kxVector a(0, 0, 0), b(36, 0, 0), c(18, 30, 0), d(9, 15, 0), e(27, 15, 0);
+  const struct {
+    const char* name;
+    kxPtr<kxCvData> curve;
+  } cases[] = {{"joint", Spline(1, {0.5}, {a, c, b}).Copy()},
+               {"seam", Spline(1, {0.3, 0.7}, {c, a, b, c}).Copy()},
+               {"tripled points", Spline(3, {0.2, 0.4, 0.6, 0.8}, {a, d, c, c, c, e, b, b}).Copy()}};
+  for (const auto& [name, curve] : cases) {
+    for (const double aside : {-0.3, 0.0, 0.5}) {
+      for (const double height : {1e-3, 0.1, 20.0}) {
+        const kxVector p = c + height * kxVector(aside, 1, 0);
+        double dist = 9;
+        EXPECT_TRUE(curve->ProjPnt(p, nullptr, nullptr, &dist, kxTrue, 0, kxFalse, 0)) << name;
+        EXPECT_NEAR(dist, (p - c).Length(), 1e-6) << name;
+      }
+    }
+  }
+}
+
+// Smooth joints, but for rounding: of pieces of very different lengths, and of those that single precision
+// has kinked a little, beside the original.
+TEST(CurveProjection, FindsJointsOfRoundedPieces) {
+  std::mt19937 random(3);
+  std::uniform_real_distribution<> number(-1, 1), share;
+  for (int k = 0; k < 6000; ++k) {
+    std::vector<double> knots = {0};
+    for (int i = 0; i < 5; ++i) knots.push_back(knots.back() + (k % 2 ? std::pow(1e-4, share(random)) : 1));
+    for (double& knot : knots) knot /= knots[5];
+    knots[5] = 1;
+    const double height = 50 * number(random), turn = 5 * share(random);
+    std::vector<kxVector> points;
+    kxPtr<kxCvData> original, curve;
+    if (k % 2) {
+      const std::vector<double> inner(&knots[1], &knots[5]), all = test::Clamped(3, inner);
+      for (int i = 0; i < 8; ++i) {
+        const double t = (all[i + 1] + all[i + 2] + all[i + 3]) / 3;
+        points.push_back({100 * t, height * std::sin(turn * t), height * std::cos(turn * t) / 3});
+      }
+      original = curve = Spline(3, inner, points).Copy();
+    } else {
+      const auto aside = [&](double x) { return kxVector(x, 20 * number(random), 20 * number(random)); };
+      const kxCvCompo smooth = test::Follow(
+          5, [&](double t) { return aside(100 * t); }, [&](double) { return aside(100); });
+      kxList<kxVector> rounded;
+      for (const kxVector& p : smooth.CtlPnt())
+        rounded.emplace_back(float(p.X()), float(p.Y()), float(p.Z()));
+      original = smooth.Copy();
+      curve = kxPtr<kxCvData>(new kxCvCompo(kxList<double>(knots.begin(), knots.end()), rounded, kxSpModel));
+    }
+    for (int i = 1; i < 5; ++i) {
+      kxVector joint, tangent;
+      original->PosDrv(knots[i], &joint, &tangent, nullptr);
+      const kxVector across = (tangent % kxVector(number(random), number(random), 1)).Unit(0);
+      double dist = 9;
+      EXPECT_TRUE(curve->ProjPnt(joint + across, nullptr, nullptr, &dist, kxTrue, 0, kxFalse, 0)) << k;
+      EXPECT_LE(dist, 1 + 1e-4) << k;
+    }
+  }
+}
+
 TEST(CurveProjection, FindsNoFootOfAPointAtInfinity) {
   const kxVector far(std::numeric_limits<double>::infinity(), 0, 0);
   const kxPtr<kxCvData> curves[] = {Helix(5, 2, 3, 1).Copy(),
