@@ -71,8 +71,7 @@ kxSfCells::Piece& kxSfCells::PieceAt(int k) {
 }
 
 bool kxSfCells::IsClosed(int d) {
-  if (!isClosed_[d])
-    isClosed_[d] = pieces_.size() > 1 && surface_.BndStat(d == 0 ? kxPrmU : kxPrmV, kxCurEps().Eps1()) > 0;
+  if (!isClosed_[d]) isClosed_[d] = surface_.BndStat(d == 0 ? kxPrmU : kxPrmV, kxCurEps().Eps1()) > 0;
   return *isClosed_[d];
 }
 
