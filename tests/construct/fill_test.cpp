@@ -266,12 +266,20 @@ TEST_F(FillTest, ExactRimsGiveARevolvedSurfaceHoweverTheyAreCut) {
 
 // What is not quite a part of its neighbour stays a side of its own.
 TEST_F(FillTest, TheSurfaceKeepsToItsSides) {
-  const kxCurve outline =
-      CompositeCurve(200, [](double t) { return 10 * t * x + std::sin(6 * t) * y + std::cos(6 * t) * z; });
+  const auto outlineOf = [](int pieces) {
+    return CompositeCurve(pieces,
+                          [](double t) { return 10 * t * x + std::sin(6 * t) * y + std::cos(6 * t) * z; });
+  };
+  const kxCurve outline = outlineOf(200);
   const kxVector first = outline.StrPnt(), last = outline.EndPnt();
   const kxBound traced = BoundOf({outline, Line(last, last + 10 * y),
                                   Bezier({last + 10 * y, 7 * x + 12 * y, 4 * x + 12 * y, first + 10 * y}),
                                   Line(first + 10 * y, first)});
+  kxBound divided = traced.Copy();
+  kxCurve part;
+  divided[0] = outlineOf(400);
+  divided[2] = traced[2].Divide(5e-4, 1, nullptr, &part, nullptr);
+  divided.Insert(part, 2);
   const kxCurve arc = Arc(10 * x, {}, z, 1);
   const kxVector end = arc.EndPnt(), along = kxVector(y).Rotate(z, 1), up = 5 * z;
   const kxVector beyond = kxVector(end).Rotate(z, 0.005);
@@ -287,6 +295,7 @@ TEST_F(FillTest, TheSurfaceKeepsToItsSides) {
     bool hasFourCorners;
   } cases[] = {
       {"an outline traced as hundreds of cubics", traced, true},
+      {"one traced more finely, opposite a side with a short part", divided, true},
       {"an arc and its tangent", wall(Line(end, end + 0.05 * along)), true},
       {"an arc and one of nearly its radius", wall(Arc(end, -0.01 * end, z, 0.5)), true},
       {"an arc and a corner before a short chord", wall(chord), false},
