@@ -14,12 +14,12 @@
 
 namespace {
 
-// The ends of a side: 0 for its start, 1 for its end.
-kxVector Corner(const kxSfData& surface, kxPrmType side, int end) {
+// From the start of a side, at 0, to its end, at 1.
+kxVector OnSide(const kxSfData& surface, kxPrmType side, double t) {
   kxAssert(side >= kxPrmU0 && side <= kxPrmV1);
-  const double at = side == kxPrmU1 || side == kxPrmV1;
+  const double across = side == kxPrmU1 || side == kxPrmV1;
   kxVector pos;
-  side < kxPrmV0 ? surface.PosDrv(at, end, &pos) : surface.PosDrv(end, at, &pos);
+  side < kxPrmV0 ? surface.PosDrv(across, t, &pos) : surface.PosDrv(t, across, &pos);
   return pos;
 }
 
@@ -206,15 +206,16 @@ kxPtr<kxCvData> kxSfNet::Side(kxPrmType side) const {
 }
 
 kxBool kxSfNet::IsDegen(kxPrmType side, kxVector* point, double tol) const {
-  return Corner(*this, side, 0).IsSame(Corner(*this, side, 1), tol) && Side(side)->IsDegen(point, tol);
+  return OnSide(*this, side, 0).IsSame(OnSide(*this, side, 1), tol) && Side(side)->IsDegen(point, tol);
 }
 
 kxBndStat kxSfNet::BndStat(kxPrmType side, double tol) const {
   if (IsDegen(side, nullptr, tol)) return kxBndPole;
-  for (int end : {0, 1}) {
-    if (!Corner(*this, side, end).IsSame(Corner(*this, Opposite(side), end), tol)) return kxBndOpen;
+  for (const double t : {0.0, 0.5, 1.0}) {
+    if (!OnSide(*this, side, t).IsSame(OnSide(*this, Opposite(side), t), tol)) return kxBndOpen;
   }
-  return Side(side)->IsSame(Side(Opposite(side)), tol) ? kxBndClosed : kxBndOpen;
+  // An exact surface takes a turn that is hardly less than whole for whole. Its net still gapes there.
+  return TstRvl() || Side(side)->IsSame(Side(Opposite(side)), tol) ? kxBndClosed : kxBndOpen;
 }
 
 kxBool kxSfNet::AnswerRails(kxPrmType direction, bool backwards, kxCvData** first, kxCvData** second,

@@ -472,6 +472,22 @@ TEST_F(CurvedTest, ASeamEdgeNeedNotLieExactlyOnTheSeam) {
     EXPECT_EQ(FaultOf(face.Mesh(), {.area = area, .slack = 0.01, .flipped = 1e-3}), "") << name;
 }
 
+// Rolled up, and not sewn.
+TEST_F(CurvedTest, ATubeMayBeNearlyClosed) {
+  constexpr double radius = 76.7, height = 50;
+  for (double gap = 1e-6; gap < 0.01; gap *= 1.25) {
+    const double turn = 2 * pi - gap / radius;
+    const kxCurve low = Arc(radius * x, {}, z, turn), high = low.Copy().Move(height * z);
+    const kxCurve seam = Straight(high.StrPnt(), low.StrPnt());
+    kxSurface tube = kxSurface().Revol(seam.RevDir(), {}, z, kxDoubleAry(&turn, 1, 0), 1e-4);
+    ASSERT_TRUE(tube.SetCano(1e-3));
+    const kxBound bound = Chain({low, Straight(low.EndPnt(), high.EndPnt()), high.RevDir(), seam});
+    EXPECT_EQ(FaultOf(TrimmedFace{tube}.Add(bound).Mesh(), {.area = turn * radius * height, .slack = 0.01}),
+              "")
+        << "gap " << gap;
+  }
+}
+
 TEST_F(CurvedTest, AThinRingIsSampledUntilItsChordsPart) {
   const kxPolygon mesh =
       TrimmedFace{Square(40)}.Add(Circle({20, 20, 0}, 20, 1)).Add(Circle({20, 20, 0}, 19.97, -1, 0.1)).Mesh();
