@@ -642,6 +642,22 @@ TEST_F(Writing, ANearlyWholeCircleStaysInItsPlace) {
   }
 }
 
+// Rolled up, and not sewn. Where rounding closes its rims, its surface must close with them.
+TEST_F(Writing, ANearlyClosedTubeKeepsItsArea) {
+  constexpr double radius = 4, height = 7;
+  for (double gap = 1e-6; gap < 0.01; gap *= 1.5) {
+    model = NewModel(kxMdlPlain);
+    const double turn = 2 * pi - gap / radius;
+    kxShell* const tube = Sheet(Exact(Profile::Cylinder(radius, height).Turned(turn)));
+    Euler()->RotShl(tube, {}, kxVector(2, 3, 6) / 7, 1);
+    Euler()->MvShl(tube, {700, -310, 90});
+    Body({tube});
+    double area;
+    EXPECT_TRUE(ReadBack(Written(model))->TopShl()->SfArea(kxTsFull, 32, 0.01, kxMatrix(), &area)) << gap;
+    EXPECT_NEAR(area, turn * radius * height, 0.2) << gap;
+  }
+}
+
 // A path of nearly whole circles, of which each starts where the one before ends; in a ring, all the way
 // round.
 TEST_F(Writing, TurnsThatFollowEachOtherStayInTheirPlaces) {
