@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "basic/kxShellDraft.h"
+#include "foundation/kxList.h"
 #include "mesh/kxPolygon.h"
 #include "surface/kxSfSet.h"
 #include "surface/kxSurface.h"
@@ -12,7 +13,7 @@ struct kxEdit::Polygon {
   static constexpr int none = -1;
 
   // A corner of a face. It stands for the half that runs from here to the next corner.
-  struct Corner : kxMemoryArrays {
+  struct Corner {
     int vertex = none;
     int next = none;  // in the face
     int prev = none;
@@ -22,7 +23,7 @@ struct kxEdit::Polygon {
   };
 
   // A vertex and its fan: the faces around it, from each one to the next across the edge that arrives here.
-  struct Vertex : kxMemoryArrays {
+  struct Vertex {
     int point = none;    // in the polygon mesh
     int corner = none;   // the first of its siblings, then the one that begins the fan
     int border = none;   // the corner that ends an open fan: it runs here along the mesh's boundary
@@ -40,9 +41,9 @@ struct kxEdit::Polygon {
       return true;
     }
 
-    kxArray<Vertex> vertices;  // in the order of the points
-    kxArray<Corner> corners;   // face by face
-    kxIntAry faces;            // the first corner of each face: those of the polygons, then the caps
+    kxList<Vertex> vertices;  // in the order of the points
+    kxList<Corner> corners;   // face by face
+    kxList<int> faces;        // the first corner of each face: those of the polygons, then the caps
     int polygonCount = 0;
     int faceCount = 0;
     int edgeCount = 0;
@@ -50,8 +51,7 @@ struct kxEdit::Polygon {
    private:
     bool Read(const kxPolygon& polygons) {
       const int pointCount = polygons.PntSize(), indexCount = polygons.IdxSize();
-      kxIntAry vertexOf(pointCount, 1);  // the vertex of each point
-      std::fill(vertexOf.begin(), vertexOf.end(), none);
+      kxList<int> vertexOf(pointCount, none);  // the vertex of each point
       int used = 0;
       for (int i = 0; i < indexCount; ++i) {
         const int point = polygons.GetIdx(i);
@@ -66,11 +66,11 @@ struct kxEdit::Polygon {
         if (vertex != none) vertex = vertexCount++;
       if (vertexCount < 3) return false;
 
-      vertices = kxArray<Vertex>(vertexCount, 1);
+      vertices.resize(vertexCount);
       for (int i = 0; i < pointCount; ++i)
         if (vertexOf[i] != none) vertices[vertexOf[i]].point = i;
-      corners = kxArray<Corner>(used, 1);
-      faces = kxIntAry(polygonCount, 1);
+      corners.resize(used);
+      faces.resize(polygonCount);
       for (int i = 0; i < indexCount; ++i) {
         const int first = cornerCount_;
         for (; i < indexCount && polygons.GetIdx(i) >= 0; ++i) AddCorner(vertexOf[polygons.GetIdx(i)]);
@@ -98,7 +98,7 @@ struct kxEdit::Polygon {
         corners[i].sibling = first;
         first = i;
       }
-      for (int i = 0; i < vertices.Size(); ++i) {
+      for (int i = 0; i < std::ssize(vertices); ++i) {
         const auto cornerTo = [&](int vertex) {
           const int corner = vertices[vertex].visitor;
           return corner != none && corners[corner].vertex == i ? corner : none;
@@ -144,9 +144,9 @@ struct kxEdit::Polygon {
     void CloseBoundaries() {
       if (borderCount_ == 0) return;
       if (borderCount_ > INT_MAX - cornerCount_) kxErrNoMemory().Throw(__FILE__, __LINE__);
-      corners.Resize(cornerCount_ + borderCount_);
-      faces.Resize(polygonCount + borderCount_ / 3);
-      for (int i = 0; i < vertices.Size(); ++i) {
+      corners.resize(cornerCount_ + borderCount_);
+      faces.resize(polygonCount + borderCount_ / 3);
+      for (int i = 0; i < std::ssize(vertices); ++i) {
         if (vertices[i].border == none) continue;
         const int first = cornerCount_;
         for (int v = i; vertices[v].border != none;) {
@@ -174,7 +174,7 @@ struct kxEdit::Polygon {
           c = corners[corner.prev].opposite;
         } while (c != vertex.corner);
       }
-      kxAssert(cornerCount_ == corners.Size() && 2 * std::int64_t{edgeCount} == cornerCount_);
+      kxAssert(cornerCount_ == std::ssize(corners) && 2 * std::int64_t{edgeCount} == cornerCount_);
     }
 
     int cornerCount_ = 0;
@@ -182,20 +182,20 @@ struct kxEdit::Polygon {
   };
 
   // Makes the elements of a mesh, and returns its vertices.
-  static kxArray<kxVertex*> Make(ShellDraft& draft, const Mesh& mesh, const kxPolygon& polygons,
-                                 kxArray<kxSurface*>& surfaces) {
-    const int vertexCount = mesh.vertices.Size();
+  static kxList<kxVertex*> Make(ShellDraft& draft, const Mesh& mesh, const kxPolygon& polygons,
+                                kxArray<kxSurface*>& surfaces) {
+    const int vertexCount = static_cast<int>(mesh.vertices.size());
     draft.Reserve(3 * std::int64_t{vertexCount} + 4 * std::int64_t{mesh.edgeCount} +
                   2 * std::int64_t{mesh.faceCount} + mesh.polygonCount + 2);
     kxShell* const shell = draft.Open();
 
-    kxArray<kxHalf*> halves(2 * mesh.edgeCount, 1);
-    for (int i = 0; i < halves.Size(); i += 2) {
+    kxList<kxHalf*> halves(2 * mesh.edgeCount);
+    for (int i = 0; i < 2 * mesh.edgeCount; i += 2) {
       const kxEdge* const edge = draft.AddEdge();
       halves[i] = edge->left_;
       halves[i + 1] = edge->right_;
     }
-    kxArray<kxVertex*> vertices(vertexCount, 1);
+    kxList<kxVertex*> vertices(vertexCount);
     for (int i = 0; i < vertexCount; ++i) {
       vertices[i] = draft.AddVertex(polygons.GetPnt(mesh.vertices[i].point));
       vertices[i]->half_ = halves[mesh.corners[mesh.vertices[i].corner].half];
@@ -238,10 +238,10 @@ kxArray<kxSfSet*> kxBasic0::GenShl(const kxPolygon& polygons, kxSsType type, kxA
 
   kxEdit::ShellDraft draft(model);
   kxArray<kxSurface*> surfaceOf(mesh.polygonCount);
-  const kxArray<kxVertex*> vertices = Polygon::Make(draft, mesh, polygons, surfaceOf);
+  const kxList<kxVertex*> vertices = Polygon::Make(draft, mesh, polygons, surfaceOf);
   kxIntAry isUsed(used && allPoints ? pointCount : 0);
-  kxArray<kxPoint*> inOrder(vertices.Size());
-  for (int i = 0; i < vertices.Size(); ++i) {
+  kxArray<kxPoint*> inOrder(static_cast<int>(vertices.size()));
+  for (int i = 0; i < inOrder.Size(); ++i) {
     const int point = mesh.vertices[i].point;
     pointOf[point] = inOrder[i] = vertices[i]->point_;
     if (isUsed.Size()) isUsed[point] = 1;
