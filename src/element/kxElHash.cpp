@@ -121,7 +121,7 @@ kxBool kxElHash::Insert(kxElem* element) {
   Fill(slot, element);
   if (!wasEmpty) return kxTrue;
   try {
-    Rehash(kxFalse, nullptr, nullptr, 0);
+    if (const int size = WantedSize(0)) Rebuild(size);
   } catch (...) {
     *slot = {};
     --used_;
@@ -151,7 +151,7 @@ kxBool kxElHash::Remove(kxElem* element) {
     --used_;
     ++deleted_;
     try {
-      Rehash(kxFalse, nullptr, nullptr, 0);
+      if (const int size = WantedSize(0)) Rebuild(size);
     } catch (const NIMResourceError&) {
       // The table stays large.
     }
