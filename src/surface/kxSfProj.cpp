@@ -434,8 +434,8 @@ void FootSearch::Descend(Place here, const Range& range, double leastDamping) {
     std::optional<Place> next = Follow(here, 0, range);
     const auto length2 = [&] { return (next->pos - here.pos).Length2(); };
     const auto willDo = [&] {
-      return next->dist * next->dist <= much2 * here.dist * here.dist ||
-             length2() <= std::max(much2 * last2, tol2);
+      return next->dist * next->dist <= std::max(much2 * here.dist * here.dist, tol2) ||
+             length2() < much2 * last2;
     };
     if (!here.isCurved && !(next && willDo())) {
       here = At(here.at, true);

@@ -294,6 +294,15 @@ TEST_F(FoldedSurface, TakesNoStartForAFootThatIsNone) {
   EXPECT_TRUE(
       wall.ProjPnt({-4, 4, 0.5}, nullptr, nullptr, nullptr, &dist, kxTrue, 0, kxTrue, 0.5 + 1e-4, 0.5));
   EXPECT_NEAR(dist, 0.5, 1e-6);
+
+  // Nor is the top of a vault, from far below it.
+  const kxSurface vault = SplineData(3, 3, {}, {}, [](double u, double v) {
+                            return kxVector(18 * u - 9, 9 * v, 108 * u * (1 - u));
+                          }).Surface();
+  const kxVector top = PointOf(vault, 0.5, 0.5);
+  EXPECT_TRUE(
+      vault.ProjPnt(top - kxVector(0, 0, 12), nullptr, nullptr, nullptr, &dist, kxTrue, 0, kxTrue, 0.5, 0.5));
+  EXPECT_LT(dist, 9);
 }
 
 // A tube whose seam has a slight kink: the surface goes on across it, so beside it the kink is nearest.
