@@ -98,7 +98,7 @@ void kxBasic0::AddGrp(kxGroup* parent, kxGroup* child, kxGroup* before) {
     Group::Remove(parent->children_, child, nullptr);
     throw;
   }
-  kxEdit::TouchGrp(child);
+  kxEdit::TouchGrp(parent, child);
   if (log) log->HAddGrp(parent->ElID(), child->ElID(), Group::IdOf(before));
 }
 
@@ -111,7 +111,7 @@ kxGroup* kxBasic0::RelGrp(kxGroup* parent, kxGroup* child) {
     log->HRelGrp(parent->ElID(), child->ElID(), Group::IdOf(next));
   Group::Remove(parent->children_, child, nullptr);
   Group::Remove(child->parents_, parent, nullptr);
-  kxEdit::TouchGrp(child);
+  kxEdit::TouchGrp(parent, child);
   return next;
 }
 

@@ -80,13 +80,18 @@ struct kxEdit {
   }
   static void Touch(kxLoop* loop) { loop->face_->shell_->Touch(loop); }
   static void Touch(kxShell* shell) { shell->Touch(); }
-  // The same for a group that gets other parents, children or matrices.
+  // The same for a group that gets other matrices, or for a parent and a child that are linked or parted. The
+  // check of either looks at their link, but also at all its others: in doubt is the one that has fewer.
   static void TouchGrp(kxGroup* group) {
     MarkGrp(group);
     group->model_->Doubt(group);
   }
-  // For a group or a shell when that joins or leaves it. It calls neither into doubt: both ends of that link
-  // are set at once, and the check of a group would look at all its other shells, too.
+  static void TouchGrp(kxGroup* parent, kxGroup* child) {
+    MarkGrp(child);
+    parent->model_->Doubt(parent->ChGrpNum() < child->PrGrpNum() ? parent : child);
+  }
+  // Only marks a group or shell as changed. That is enough when a shell joins or leaves a group: both ends of
+  // the link are set at once, and the check of the group would look at all its other shells, too.
   static void MarkGrp(kxElem* element) { element->SetWork(kx_World->MdfWork() & ~kxWork::changed); }
 
   // Gives a model and all its geometry a tolerance, whatever its history holds.

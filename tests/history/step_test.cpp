@@ -156,6 +156,31 @@ TEST_F(StepTest, TheShortCheckLooksAtWhatHasChangedAndNotAtTheRest) {
   }
 }
 
+// A part with many parents gets another one, and an assembly of many parts another part.
+TEST_F(StepTest, TheShortCheckPassesOverTheOtherLinksOfAGroup) {
+  for (const bool isPart : {true, false}) {
+    SCOPED_TRACE(isPart);
+    const Scene s = NewLeaf();
+    Op()->LcOpen(s.model, kxFalse, 0);
+    for (int i = 0; i < 5; ++i) s->GenGrp(s.model);
+    const auto link = [&](int id) {
+      isPart ? s->AddGrp(s.G(id), s.G(1), nullptr) : s->AddGrp(s.G(1), s.G(id), nullptr);
+    };
+    link(2), link(3);
+    EXPECT_EQ(s.model->IsStillValid(), kxStatOk);
+
+    kxMatrix lone;
+    kxTestAccess::MatCP(s.G(1)) = &lone;
+    link(4), link(5);
+    EXPECT_EQ(s.model->IsStillValid(), kxStatOk);
+    kxTestAccess::MatCP(s.G(1)) = nullptr;
+
+    isPart ? s->AddGrp(s.G(1), s.G(5), nullptr) : s->AddGrp(s.G(5), s.G(1), nullptr);  // a cycle
+    EXPECT_EQ(Raised([&] { s.model->IsStillValid(); }), "Destroyed");
+    s->DelMdl(s.model);
+  }
+}
+
 // One operation on a valid model, or many.
 TEST_F(StepTest, TheShortCheckFindsWhatTheFullOneDoes) {
   kxModel* const model = NewModel(kxMdlPlain);
