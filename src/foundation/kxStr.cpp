@@ -13,7 +13,6 @@
 #include <limits>
 #include <memory>
 #include <new>
-#include <type_traits>
 #include <utility>
 
 #include "foundation/kxError.h"
@@ -90,24 +89,22 @@ double ReadPlain(const char* token, char** stop) {
   return strtod_l(token, stop, plain);
 }
 
-// std::from_chars, of which older versions of libc++ lack the one for doubles.
+// std::from_chars, which some libraries lack for doubles. Their way is strtod, which needs something behind
+// the number to stop at, and takes more: space and a plus before it, and hexadecimal digits.
 template <class Number>
 std::from_chars_result FromChars(const char* from, const char* limit, Number& value) {
-#ifndef __cpp_lib_to_chars
-  if constexpr (std::is_same_v<Number, double>) {
+  if constexpr (requires { std::from_chars(from, limit, value); }) {
+    return std::from_chars(from, limit, value);
+  } else {
     const char* const end = std::find_if(from, limit, IsSpace);
-    if (end == limit) return {limit, std::errc()};
-    const bool isForeign =
-        from == end || *from == '+' || std::any_of(from, end, [](char c) { return (c | 32) == 'x'; });
-    if (isForeign) return {from, std::errc::invalid_argument};
+    const auto isHex = [](char c) { return c == 'x' || c == 'X'; };
+    if (end == limit || end == from || *from == '+' || std::any_of(from, end, isHex))
+      return {from, std::errc::invalid_argument};
     char* stop;
     errno = 0;
     value = ReadPlain(from, &stop);
-    if (stop == from) return {from, std::errc::invalid_argument};
     return {stop, errno == ERANGE ? std::errc::result_out_of_range : std::errc()};
-  } else
-#endif
-    return std::from_chars(from, limit, value);
+  }
 }
 
 // A finite number stays finite: what rounding to 16 digits has carried beyond the range becomes the largest
