@@ -33,8 +33,8 @@ class kxHstOp {
   virtual void LcClose(kxModel* model, kxArray<char>* messages) = 0;
   // Takes the open operation back. It must have been opened as cancellable; else kxErrInvHistory.
   virtual void LcCancel(kxModel* model) = 0;
-  // Keeps only the last steps that can be undone, or without fromRoot only the next that can be redone. So an
-  // editor that keeps its last 100 calls LcPrune(model, kxTrue, 100) after each.
+  // Leaves so many steps that can be undone, or without fromRoot so many that can be redone: an editor that
+  // keeps its last 100 calls LcPrune(model, kxTrue, 100) after each.
   virtual void LcPrune(kxModel* model, kxBool fromRoot, int keep) = 0;
   // Elements that died come back with their IDs, but without their tags, their unlogged plain attributes, and
   // those whose names a host had cancelled.
