@@ -15,9 +15,9 @@ kxGroup::kxGroup(kxModel* model) : kxTpElem(kxElGroup), model_(model) {
 
 kxGroup::~kxGroup() {
   const bool isLinked = model_ && kxRing::IsLinked(this);
+  if (model_) model_->doubts_.Remove(this);
   if (isLinked) {
     model_->SetWork(kxWork::newGroups);
-    model_->doubts_.Remove(this);
     kxRing::Remove(model_->topGroup_, this);
   }
   const bool isEmpty =
