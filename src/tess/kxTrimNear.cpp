@@ -2,6 +2,10 @@
 // so the others are not even listed before it has been refused.
 #include "tess/kxTrimNear.h"
 
+#include <algorithm>
+#include <functional>
+#include <tuple>
+
 #include "foundation/kxEps.h"
 
 namespace kxTrim {
@@ -99,14 +103,16 @@ Half* NearVertices::ConnectToOneOf(const Batch& batch, Face* face) const {
   if (!best) return nullptr;
   if (Half* const made = makeEdVxVx(shell_, index_, best, vertex_, face, slivers)) return made;
 
-  kxList<std::pair<double, Vertex*>> rest;  // by their costs, then in the order of the scan
+  // By their costs, then in the order of the scan. Mostly one of the first fits, so they aren't sorted.
+  kxList<std::tuple<double, int, Vertex*>> rest;
   Scan(batch, [&](Vertex* other, double cost) {
-    if (other != best) rest.emplace_back(cost, other);
+    if (other != best) rest.emplace_back(cost, static_cast<int>(rest.size()), other);
   });
-  std::ranges::stable_sort(rest, {}, &std::pair<double, Vertex*>::first);
-  for (const auto& [cost, other] : rest) {
+  for (std::ranges::make_heap(rest, std::greater()); !rest.empty(); rest.pop_back()) {
     shell_.Spend(stepsPerTry);
-    if (Half* const made = makeEdVxVx(shell_, index_, other, vertex_, face, slivers)) return made;
+    std::ranges::pop_heap(rest, std::greater());
+    if (Half* const made = makeEdVxVx(shell_, index_, std::get<2>(rest.back()), vertex_, face, slivers))
+      return made;
   }
   return nullptr;
 }
