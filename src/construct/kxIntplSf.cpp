@@ -238,8 +238,8 @@ kxSurface kxFace::IntplSf(kxBool interp, kxBool planeOnly, kxBool force) const {
     const kxBound bound = outer_->Bound(kxFalse, kxExtNone);
     if (kind != kxSsAll) return Interpolate(bound, kxIpPatch, force && mayForce, [&] { return bound; });
     return Interpolate(bound, kxIpMesh, force && mayForce, [&] {
-      const kxBound whole =
-          kxWholeSides(bound);  // first, as rounding may have made a corner where one was cut
+      // First, as rounding may have made a corner where one was cut.
+      const kxBound whole = kxWholeSides(bound);
       if (surface_) AddCrossCurves(whole);
       return whole;
     });

@@ -1,4 +1,7 @@
+// The samples of curves while a whole model is meshed or measured.
 #include "curve/kxKeptSamples.h"
+
+#include <utility>
 
 static kxKeptSamples* current = nullptr;
 

@@ -14,7 +14,7 @@ namespace {
 constexpr double penalty = 1e6;  // on the cost of an edge without length, or along another
 constexpr double convex = 1e-6;  // the sine from which on a corner is clearly less than half a turn
 constexpr int stepsPerCost = 4;  // the work of rating a candidate,
-constexpr int stepsPerTry = 32;  // and of sorting it in and trying its corners
+constexpr int stepsPerTry = 32;  // and of taking it from the heap and trying its corners
 
 // Asks the one with fewer edges: the end of a long side may have thousands.
 bool AreJoined(const Vertex* a, const Vertex* b) {
