@@ -46,7 +46,6 @@ class NearVertices {
   const Taste& taste_;
   Vertex* const vertex_;
   const Reach reach_;
-  const int below_;  // 1 for a grid point, which touches the cells before it, too
   const Uv towards_;
   const Uv back_, ahead_;  // the unit directions of the corner's two edges
   const int mayPass_;      // how many of the two a direction can pass and still lead into the face
