@@ -100,7 +100,8 @@ class kxAtData : public kxMemory {
   virtual kxAtData* UpdTrsShl(const kxMatrix&, kxElem*) const { return nullptr; }
 
   // Called when a logged attribute is set on, deleted from or changed on an element; also by undo, redo and
-  // the reads (RdMdl, RdShl, and Read of a model object), but not by CpyMdl, CpyShl and DelMdl.
+  // the reads (RdMdl, RdShl, and Read of a model object), but not by CpyMdl, CpyShl and DelMdl. They must not
+  // raise: in an undo or redo, the history would stay locked.
   virtual void OnSetAttr(kxElem*) const {}
   virtual void OnDelAttr(kxElem*) const {}
   virtual void OnChgAttr(kxElem*, int /*start*/, int /*sizeDelta*/) const {}

@@ -62,10 +62,14 @@ class kxSsOp {
   // surface of its face, or null; made[i]->SfFc() finds that face, as the shell has them in another order.
   // The two unnamed flags are not read.
   //
+  // The tolerance is the widest gap between the ends of sides, not the one that exchange files bring. New
+  // faces meet those of a part from a model file within 0.001, and are refused with 0.
+  //
   // With sewShared and two faces or more, faces are sewn along every curve that exactly two sides use in
   // opposite senses. Such sides are handles over the same data: straight sides and equal curves with data of
-  // their own are not sewn, and no face is turned over. The time grows with the number of faces; in a set of
-  // type kxSsBezier, with that number times the length of the open rim.
+  // their own are not sewn, and no face is turned over. A face that is made alone isn't sewn to itself: make
+  // a ball or a ring of two halves. The time grows with the number of faces; in a set of type kxSsBezier,
+  // with that number times the length of the open rim.
   //
   // Raises kxErrInvBound for a bound with a gap, kxErrInvSsType for curves and surfaces that a set of this
   // type doesn't take.

@@ -1,6 +1,7 @@
 // The boundary of a face or of one loop, as surface construction and tessellation see it: a closed chain of
-// side curves. Each side may have a cross-boundary curve, whose points are vectors that tell how a surface
-// leaves the side. Each start of a side may have a normal, a texture coordinate and a colour.
+// side curves. Each side may have a cross-boundary curve, whose points are the directions in which a surface
+// leaves the side: unit vectors into the face. Where a corner isn't square they should run along the next
+// side, or the surface folds. Each start of a side may have a normal, a texture coordinate and a colour.
 //
 // Copies share their storage: a side set in one is seen by all; Copy() makes an independent bound.
 #pragma once
