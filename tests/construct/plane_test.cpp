@@ -154,6 +154,21 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
   EXPECT_EQ(Type(ByHand::Dot(model, x)->TopFc()->IntplSf(kxTrue, kxFalse, kxFalse)), kxSfNone);
 }
 
+TEST_F(FlatTest, TheEndOfABentSheetStaysFlatWhenItsCornersAreRounded) {
+  constexpr double leg = 1000, thick = 0.5, off = 5e-5;
+  const kxBound end = Polygon(
+      {{}, {leg, 0, off}, {leg, thick, -off}, {thick, thick, off}, {thick, leg, -off}, {0, leg, off}});
+  for (const kxBool planeOnly : {kxFalse, kxTrue}) {
+    const kxSurface plane = Face(end)->IntplSf(kxFalse, planeOnly, kxFalse);
+    ASSERT_EQ(Type(plane), kxSfIsPlane);
+    for (int i = 0; i < end.Size(); ++i) {
+      double height;
+      plane.ProjPnt(end[i].StrPnt(), nullptr, nullptr, nullptr, &height, kxFalse);
+      EXPECT_LE(height, 1e-3);
+    }
+  }
+}
+
 TEST_F(FlatTest, HolesMustLieInThePlane) {
   const auto hole = [](double height) { return Polygon({{1, 1, 0}, {1, 2, height}, {2, 1, 0}}); };
   EXPECT_TRUE(Near(Of({Skew(0), hole(0)}, kxIpMesh, kxTrue).ZAxis(), z));
