@@ -7,13 +7,35 @@
 
 namespace {
 
+bool IsWholeCircle(const kxCurve& curve) {
+  return curve.CvData() && curve.CvData()->TstCrc() &&
+         curve.StrPnt().IsSame(curve.EndPnt(), kxCurEps().Eps1());
+}
+
+// A whole circle moved to where its ends are to meet.
+kxCurve MovedCircle(const kxCurve& circle, const kxVector& to) {
+  return circle.AdjPnt(kxPrmStart, to, kxCntTangent).AdjPnt(kxPrmEnd, to, kxCntTangent);
+}
+
 // The curve of an edge from a vertex: its side with the model's tolerance, and with the gap at its start
-// closed.
+// closed. A whole circle stays one, and takes its end along.
 kxCurve CurveFrom(const kxVertex* vertex, const kxCurve& side) {
   const kxCurve curve = side.NoList(vertex->PrMdl()->MdlTol());
-  if (kxPosition(vertex).IsSame(curve.StrPnt(), kxCurEps().Eps1())) return curve;
   const kxVector& start = kxPosition(vertex);
+  if (start.IsSame(curve.StrPnt(), kxCurEps().Eps1())) return curve;
+  if (IsWholeCircle(curve)) return MovedCircle(curve, start);
   return curve.Closable(kxPrmStart, start).WithEndAt(kxPrmStart, start, kxCntTangent);
+}
+
+// A half from the vertex round a circle to another vertex at the same place; null when there is none.
+const kxHalf* WholeCircleFrom(const kxVertex* vertex) {
+  const kxHalf* half = vertex->VxHf();
+  if (!half->HfEd()) return nullptr;
+  do {
+    if (half->MateHf()->HfVx() != vertex && IsWholeCircle(*half->HfEd()->EdCv())) return half;
+    half = half->MateHf()->NextHf();
+  } while (half != vertex->VxHf());
+  return nullptr;
 }
 
 // Whether the way from b along its loop to a, or round to itself, is shorter than that from a.
@@ -96,6 +118,7 @@ kxHalf* kxChain::BuildFrom(kxHalf* first) {
   for (Link& link : links_) {
     kxPoint end;
     kxCurve curve = link.curve ? CurveFrom(last->HfVx(), *link.curve) : kxCurve();
+    if (curve.CvData()) link.end = curve.EndPnt();
     kx_World->Euler()->Mev(last, &end.Point(link.end, 0.0), &curve);
     last = last->PrevHf();
     link.edge = last->HfEd();
@@ -129,6 +152,15 @@ bool kxSetTakes(int setType, const kxList<kxChain>& chains) {
 
 void kxMoveVertex(kxVertex* vertex, const kxVector& to) {
   kxEuler* const euler = kx_World->Euler();
+  if (const kxHalf* const circle = WholeCircleFrom(vertex)) {
+    kxEdge* const edge = circle->HfEd();
+    const kxCurve moved = MovedCircle(circle->Curve3D(), to);
+    euler->Xcv(edge, kxCurve());
+    kxMoveVertex(vertex, to);
+    kxMoveVertex(circle->MateHf()->HfVx(), to);
+    euler->Xcv(edge, circle == edge->LfHf() ? moved : moved.RevDir());
+    return;
+  }
   const kxHalf* half = vertex->VxHf();
   do {
     kxEdge* const edge = half->HfEd();

@@ -98,8 +98,10 @@ bool IsSnug(const kxVertex* vertex, const kxVector& place) {
 void Snap(const kxHalf* a, const kxHalf* b) {
   kxVertex* const ends[2][2] = {{a->HfVx(), b->NextHf()->HfVx()}, {a->NextHf()->HfVx(), b->HfVx()}};
   kxVector places[2] = {calcGluePos(a, b), calcGluePos(b, a)};
-  if (ends[0][0] == ends[1][0] || ends[0][1] == ends[1][1])
-    places[0] = places[1] = (places[0] + places[1]) * 0.5;
+  const auto isClosed = [&](int sheet) {
+    return kxPosition(ends[0][sheet]).IsSame(kxPosition(ends[1][sheet]), kxCurEps().Eps1());
+  };
+  if (isClosed(0) || isClosed(1)) places[0] = places[1] = (places[0] + places[1]) * 0.5;
   for (int end = 0; end < 2; ++end) {
     for (kxVertex* vertex : ends[end]) {
       if (!IsSnug(vertex, places[end])) kxMoveVertex(vertex, places[end]);

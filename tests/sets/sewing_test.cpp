@@ -95,6 +95,29 @@ TEST_F(Sewing, KeepsEveryCurveAtItsVertices) {
   }
 }
 
+// Their two ends are two vertices, until the seam beside them is sewn.
+TEST_F(Sewing, KeepsWholeCirclesOverGaps) {
+  const double turn = 2 * std::numbers::pi;
+  std::mt19937 random(4);
+  for (int round = 0; round < 50; ++round) {
+    Sheets drum = {{x, x + z, x + 2 * z}, {{{0}}, {{2}}, {{0, 0, 1, 1}}, {{1, 1, 2, 2}}}};
+    drum.Shuffle(random);
+    const kxArray<kxBound> bounds = drum.Bounds([&](const kxVector& a, const kxVector& b) {
+      if (!a.IsSame(b, 0.01)) return Bow(a + Jitter(random, 1e-5), b + Jitter(random, 1e-5));
+      kxCurve rim = kxCurve().Circ(a, a - x, z, kxDoubleAry(&turn, 1, 0), 1e-4, 0);
+      kxAssert(rim.SetCano(0.01));
+      return rim.Move(Jitter(random, 1e-5));
+    });
+    StartAnew();
+    Step([&] { Sew(bounds, drum.FaceOf()); });
+    int circles = 0;
+    for (const kxEdge* e = model->TopShl()->TopEd(); e; e = e->NextEd())
+      circles += e->EdCv()->IsCano(nullptr, nullptr, kxTrue);
+    EXPECT_EQ(circles, 3) << round;
+    EXPECT_EQ(Stat(), kxSsClosed) << round;
+  }
+}
+
 TEST_F(Sewing, LeavesAnOpenRingInItsPlace) {
   for (const double gap : {5e-4, 5e-3}) {
     for (int side = 0; side < 4; ++side) {
