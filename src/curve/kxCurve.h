@@ -116,7 +116,8 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCurve Segment(int i) const;
   int Segment(kxDoubleAry* knots, kxArray<kxVector>* points, kxArray<kxVector>* vectors) const;
 
-  // Shape tests. A tolerance of 0 or below is that of the curve.
+  // Shape tests. A tolerance of 0 or below is that of the curve; what a file may have rounded off a line or a
+  // flat curve doesn't count then.
   kxBool OnPlane(const kxVector& p, const kxVector& normal, double tol) const;
   kxBool IsPlanar(kxVector* p, kxVector* normal, double tol) const;
   kxBool IsDegen(kxVector* p, double tol) const;
@@ -178,6 +179,9 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
 
   // The data during one query, that of an Auto curve included.
   class Held;
+  // A question about the shape, asked of the data with a tolerance.
+  template <class Question>
+  kxBool Ask(double tol, const Question& question) const;
 
   void copyMember(const kxCurve& source, kxBool noList);
   void NeedData() const { kxAssert(data_ != nullptr); }

@@ -173,7 +173,7 @@ kxCurve ProfileOf(const kxSfRevol::Form& exact) {
 
 // Whether a turn may come back to where it started, as far as the file can tell: then its rims may be whole.
 bool IsWhole(const kxSfRevol::Form& exact, const kxCurve& profile) {
-  return (wholeTurn - exact.angle) * Widest(profile, exact) <= 2 * kxFltRounding(profile.StrPnt());
+  return (wholeTurn - exact.angle) * Widest(profile, exact) <= 2 * kxRounding(profile.StrPnt());
 }
 
 kxSurface Revolve(kxSfRevol::Form exact) {

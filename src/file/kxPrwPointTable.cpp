@@ -44,7 +44,7 @@ kxList<const kxVertex*> SortedVertices(const kxShell& shell) {
 bool IsWholeCircle(const kxEdge& edge) {
   const auto stored = [](const kxHalf* half) { return kxRoundFlt(half->HfVx()->VxPt()->PosPrm()); };
   const kxVector start = stored(edge.LfHf());
-  if (!edge.EdCv() || !start.IsSame(stored(edge.RtHf()), kxFltRounding(start))) return false;
+  if (!edge.EdCv() || !start.IsSame(stored(edge.RtHf()), kxRounding(start))) return false;
   const auto circle = kxCvCircle::Form::Exact(*edge.EdCv());
   return circle && circle->angle > std::numbers::pi;
 }
@@ -57,8 +57,6 @@ kxVector kxRoundFlt(const kxVector& v) {
     return static_cast<float>(x);
   });
 }
-
-double kxFltRounding(const kxVector& p) { return kxCurEps().Eps1() + FLT_EPSILON * p.Length(); }
 
 kxPrwPointTable::kxPrwPointTable(const kxShell& shell) {
   const kxList<const kxVertex*> sorted = SortedVertices(shell);

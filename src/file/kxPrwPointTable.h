@@ -8,8 +8,6 @@
 
 // The nearest single-precision values; what is beyond their range raises kxErrAssert.
 kxVector kxRoundFlt(const kxVector& v);
-// How far apart two points near p may lie that the file doesn't tell apart for sure.
-double kxFltRounding(const kxVector& p);
 
 // The table holds the vertices, then the distinct points that the records name, then their distinct vectors;
 // each part is sorted by x, y and z.

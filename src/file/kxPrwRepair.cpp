@@ -162,7 +162,7 @@ const kxPrwCvCirc* kxPrwCircle(const kxPrwEdge& edge) {
 
 bool kxPrwEndsMeet(const kxPrwEdge& edge, const kxArray<kxVector>& table) {
   const kxVector& start = table[edge.GetIdx(0)];
-  return start.IsSame(table[edge.GetIdx(1)], kxFltRounding(start));
+  return start.IsSame(table[edge.GetIdx(1)], kxRounding(start));
 }
 
 kxArray<kxVector> kxPrwRepair::JoinPoints(const kxArray<kxVector>& table,
@@ -212,9 +212,9 @@ kxArray<kxVector> kxPrwRepair::JoinPoints(const kxArray<kxVector>& table,
       const int held = placeOf(turn.held), loose = placeOf(turn.loose);
       if (held == loose) continue;
       const kxVector end = table[loose], there = turn.Put(end, joined[held]);
-      if (!turn.isImplied && there.IsSame(joined[held], kxFltRounding(end))) {
+      if (!turn.isImplied && there.IsSame(joined[held], kxRounding(end))) {
         join(loose, held);
-      } else if (there.IsSame(end, 2 * kxFltRounding(end))) {
+      } else if (there.IsSame(end, 2 * kxRounding(end))) {
         move(loose, there);
       }
     }
@@ -242,7 +242,7 @@ bool kxPrwRepair::FlattenFace(kxFace* face) {
   }
   for (const kxHalf* half : halves) {
     const kxCurve& curve = *half->HfEd()->EdCv();
-    if (curve.IsLine(nullptr, nullptr, 0)) continue;
+    if (curve.IsLine(nullptr, nullptr, curve.CvTol())) continue;
     kxCurve flat = curve.Planar(plane.point, plane.normal);
     flat.ClrCano();
     euler->Xcv(half->HfEd(), flat);

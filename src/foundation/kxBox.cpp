@@ -77,9 +77,17 @@ kxBool kxBox::IntPlane(const kxVector& p, const kxVector& n) const {
   return below.X() + below.Y() + below.Z() <= 0 && above.X() + above.Y() + above.Z() >= 0;
 }
 
+static double AfterOperations(const kxBox& box) {  // the rounding of its farthest point
+  constexpr double operations = 4;
+  return operations * FLT_EPSILON * std::max(box.MinPnt().Length(), box.MaxPnt().Length());
+}
+
+double kxRounding(const kxBox& box) {
+  if (box.SpType() != kxSpModel) return 0;  // files keep no parameters
+  return std::max(kxCurEps().EpsMdl(), std::min(kxCurEps().Tol1(), AfterOperations(box)));
+}
+
 double kxNear(const kxBox& box, double tol, double share) {
-  constexpr double fileRounding = 0x1p-21;  // of a coordinate, after a few operations on rounded ones
   const double size = (box.MaxPnt() - box.MinPnt()).Length();
-  const double farthest = std::max(box.MinPnt().Length(), box.MaxPnt().Length());
-  return std::min(tol, std::max({kxCurEps().Eps1(), share * size, fileRounding * farthest}));
+  return std::min(tol, std::max({kxCurEps().Eps1(), share * size, AfterOperations(box)}));
 }
