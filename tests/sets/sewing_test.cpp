@@ -95,8 +95,8 @@ TEST_F(Sewing, KeepsEveryCurveAtItsVertices) {
   }
 }
 
-// Their two ends are two vertices, until the seam beside them is sewn.
-TEST_F(Sewing, KeepsWholeCirclesOverGaps) {
+// The two ends of a circle are two vertices, until the seam beside it is sewn.
+TEST_F(Sewing, KeepsLinesAndWholeCirclesOverGaps) {
   const double turn = 2 * std::numbers::pi;
   std::mt19937 random(4);
   for (int round = 0; round < 50; ++round) {
@@ -110,10 +110,13 @@ TEST_F(Sewing, KeepsWholeCirclesOverGaps) {
     });
     StartAnew();
     Step([&] { Sew(bounds, drum.FaceOf()); });
-    int circles = 0;
-    for (const kxEdge* e = model->TopShl()->TopEd(); e; e = e->NextEd())
+    int circles = 0, lines = 0;
+    for (const kxEdge* e = model->TopShl()->TopEd(); e; e = e->NextEd()) {
       circles += e->EdCv()->IsCano(nullptr, nullptr, kxTrue);
+      lines += e->EdCv()->IsLine(nullptr, nullptr, 0);
+    }
     EXPECT_EQ(circles, 3) << round;
+    EXPECT_EQ(lines, 2) << round;
     EXPECT_EQ(Stat(), kxSsClosed) << round;
   }
 }
