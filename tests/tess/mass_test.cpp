@@ -1,6 +1,7 @@
 // Area and volume of shells.
 #include <gtest/gtest.h>
 
+#include "curve/kxCurve.h"
 #include "euler/kxEuler.h"
 #include "foundation/kxMatrix.h"
 #include "mesh/kxPolygon.h"
@@ -65,6 +66,20 @@ TEST_F(MassTest, TheSizeOfABodyAndItsDistanceDoNotMatter) {
     ASSERT_TRUE(Area(kxMatrix().Scale(side, side, 2 * side).Move(corner)));
     EXPECT_NEAR(area / (side * side), 10, 1e-9);
   }
+}
+
+// Curves may end within Eps1 of their vertex, and faces then meet within that.
+TEST_F(MassTest, AGapCountsAsLittleFarFromTheOrigin) {
+  for (kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd()) {
+    const kxVector a = edge->EdCv()->StrPnt(), b = edge->EdCv()->EndPnt(), gap(9e-7, 0, 0);
+    if (a.X() != b.X()) continue;
+    const kxVector points[] = {a + gap, (2 * a + b) / 3 + gap, (a + 2 * b) / 3 + gap, b + gap};
+    kx_World->Euler()->Xcv(edge, kxCurve().Bez3(points, 0));
+  }
+  const kxVector corner(1e5, -1e5, 1e5);
+  ASSERT_TRUE(Volume(kxMatrix().Move(corner)));
+  EXPECT_NEAR(volume, 1, 1e-4);
+  EXPECT_TRUE(Near(centroid - corner, {0.5, 0.5, 0.5}, 1e-4));
 }
 
 TEST_F(MassTest, TwoSidesOfOneSheetHaveNoCentroid) {
