@@ -35,6 +35,14 @@ Surface Crowned(double height) {
       {0, 0.5, 1});
 }
 
+// The rounded edge of a long panel that is crowned along it.
+Surface PanelEdge(double length, double radius) {
+  return Surface([=](Jet u, Jet v) {
+    const Jet out = radius + 0.1 * radius * Sin(pi * v);
+    return Point{out * Cos(pi / 2 * u), out * Sin(pi / 2 * u), length * v};
+  });
+}
+
 double Area(const Grid& grid) {
   double area = 0;
   for (int j = 1; j < grid.nv; ++j) {
@@ -62,8 +70,8 @@ TEST(SurfaceSampling, FollowsTheSurfaceWithinTheTolerance) {
   const struct {
     Surface surface;
     double size;
-  } cases[] = {{Wave(0.01), 0.01}, {Wave(0.1), 0.1},   {Wave(1), 1},
-               {Wave(1000), 1000}, {Fillet(15, 8), 5}, {Fillet(40, 5), 5}};
+  } cases[] = {{Wave(0.01), 0.01}, {Wave(0.1), 0.1},   {Wave(1), 1},           {Wave(1000), 1000},
+               {Fillet(15, 8), 5}, {Fillet(40, 5), 5}, {PanelEdge(1000, 3), 3}};
   for (const auto& [surface, size] : cases) {
     int previous = 0;
     for (const double tol : {0.01 * size, 0.001 * size}) {
