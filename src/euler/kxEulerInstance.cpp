@@ -18,7 +18,7 @@ namespace {
 constexpr double noKey = -1;     // of geometry that is never an instance
 constexpr int noMatch = -1;      // in place of an orientation
 constexpr int settled = -1;      // in place of the index of a candidate that is in a class, or fits none
-constexpr double keyWindow = 4;  // how many Eps1 the keys of a class may lie above its first
+constexpr double keyWindow = 4;  // how many roundings the keys of a class may lie above its first
 
 // The corners of a surface's parameter square: (0, 0), (1, 0), (0, 1), (1, 1).
 std::array<kxVector, 4> Corners(const kxSurface& sf) {
@@ -57,10 +57,24 @@ double evalTrsKey(const kxSurface& sf, kxBox* box) {
   return (p10 - p11).Length() + (p00 - p10).Length() + (p11 - p01).Length() + (p01 - p00).Length();
 }
 
+// How near a copy comes to its master, all of it and at the corners. What lies farther out has lost more to
+// the rounding of a file.
+struct Tolerances {
+  double near = 0, rounding = 0;
+
+  static Tolerances Of(const kxBox& box) {
+    const double rounding = kxRounding(box);
+    return {std::max(kxNear(box), rounding), rounding};
+  }
+  Tolerances Widest(const Tolerances& other) const {
+    return {std::max(near, other.near), std::max(rounding, other.rounding)};
+  }
+};
+
 // Tries each orientation with each sign vector: where one move takes all corners to their places, the whole
 // is compared. Returns the first orientation that fits, with its transform.
 template <class Geometry, class Map>
-int Match(const Geometry& master, const Geometry& other, std::span<const Map> maps, double near,
+int Match(const Geometry& master, const Geometry& other, std::span<const Map> maps, const Tolerances& tol,
           kxMatrix* transform) {
   const auto from = Corners(master), to = Corners(other);
   for (int orientation = 0; orientation < std::ssize(maps); ++orientation) {
@@ -68,29 +82,30 @@ int Match(const Geometry& master, const Geometry& other, std::span<const Map> ma
       const auto moveOf = [&](std::size_t i) { return to[i] - kxFlipped(from[maps[orientation][i]], signs); };
       const kxVector move = moveOf(0);
       std::size_t landed = 1;
-      while (landed < to.size() && moveOf(landed).IsSame(move, kxCurEps().Eps1())) ++landed;
+      while (landed < to.size() && moveOf(landed).IsSame(move, tol.rounding)) ++landed;
       if (landed < to.size()) continue;
 
       transform->Unit().Scale(signs.X(), signs.Y(), signs.Z()).Move(move);
       Geometry image = master;
       Orient(image, orientation);
-      if (other.IsSame(image.Trans(*transform), kxFalse, near)) return orientation;
+      if (other.IsSame(image.Trans(*transform), kxFalse, tol.near)) return orientation;
     }
   }
   return noMatch;
 }
 
-int cmpTrsCurve(const kxCurve& master, const kxCurve& other, double near, kxMatrix* transform) {
+int cmpTrsCurve(const kxCurve& master, const kxCurve& other, const Tolerances& tol, kxMatrix* transform) {
   if (master.CvType() != other.CvType()) return noMatch;
-  return Match<kxCurve, std::array<int, 2>>(master, other, curveMaps, near, transform);
+  return Match<kxCurve, std::array<int, 2>>(master, other, curveMaps, tol, transform);
 }
 
-int cmpTrsSurface(const kxSurface& master, const kxSurface& other, double near, kxMatrix* transform) {
+int cmpTrsSurface(const kxSurface& master, const kxSurface& other, const Tolerances& tol,
+                  kxMatrix* transform) {
   if (master.SfType() != other.SfType()) return noMatch;
   const auto upright = [](const kxSurface& sf) {  // the same normal, by its parameters alone
     return sf.TstNorm() ? kxSurface(sf.RevNorm().Reverse()) : sf;
   };
-  return Match<kxSurface, std::array<int, 4>>(upright(master), upright(other), surfaceMaps, near, transform);
+  return Match<kxSurface, std::array<int, 4>>(upright(master), upright(other), surfaceMaps, tol, transform);
 }
 
 // Calls visit for the shells of a group and of all below it that have not been seen, children first.
@@ -140,7 +155,7 @@ class Detection {
     auto next = candidates_.begin();  // to enter the window
     for (const topoGeom& first : candidates_) {
       if (first.index == settled) continue;
-      const double limit = first.key + keyWindow * kxCurEps().Eps1();
+      const double limit = first.key + keyWindow * widest_.rounding;
       for (; next != candidates_.end() && next->key <= limit; ++next) Enter(*next);
       while (first.index != settled) number += FormClass(number);
     }
@@ -154,21 +169,18 @@ class Detection {
     int index;  // in the order of collection
     double key;
     kxVector extent;  // of the control points
-    double near;      // how near a copy comes
+    Tolerances tol;
   };
 
   static bool compTopoGeom(const topoGeom& a, const topoGeom& b) {
     return a.key != b.key ? a.key < b.key : a.index < b.index;
   }
 
-  // What lies farther out has lost more to the rounding of a file.
-  static double Near(const topoGeom& a, const topoGeom& b) { return std::max(a.near, b.near); }
-
   static int cmpTrsGeom(const topoGeom& master, const topoGeom& other, kxMatrix* transform) {
     if constexpr (std::is_same_v<Geometry, kxCurve>) {
-      return cmpTrsCurve(*master.geometry, *other.geometry, Near(master, other), transform);
+      return cmpTrsCurve(*master.geometry, *other.geometry, master.tol.Widest(other.tol), transform);
     } else {
-      return cmpTrsSurface(*master.geometry, *other.geometry, Near(master, other), transform);
+      return cmpTrsSurface(*master.geometry, *other.geometry, master.tol.Widest(other.tol), transform);
     }
   }
 
@@ -189,14 +201,14 @@ class Detection {
     const double key = geometry ? evalTrsKey(*geometry, &box) : noKey;
     if (!(key >= 0)) return;
     const int index = static_cast<int>(candidates_.size());
-    candidates_.push_back({element, geometry, index, key, box.MaxPnt() - box.MinPnt(), kxNear(box)});
-    widestNear_ = std::max(widestNear_, candidates_.back().near);
+    candidates_.push_back({element, geometry, index, key, box.MaxPnt() - box.MinPnt(), Tolerances::Of(box)});
+    widest_ = widest_.Widest(candidates_.back().tol);
   }
 
   // Control points that agree have boxes that agree within twice the tolerance, however flipped and moved.
   static bool MayMatch(const topoGeom& a, const topoGeom& b) {
     const kxVector d = a.extent - b.extent;
-    return std::max({std::abs(d.X()), std::abs(d.Y()), std::abs(d.Z())}) <= 2 * Near(a, b);
+    return std::max({std::abs(d.X()), std::abs(d.Y()), std::abs(d.Z())}) <= 2 * a.tol.Widest(b.tol).near;
   }
 
   // The sum of the box's sides. It finds the few of a large window that may match.
@@ -221,7 +233,7 @@ class Detection {
     Settle(master);
 
     bool isClass = false;
-    const double reach = 3 * 2 * widestNear_;  // see MayMatch
+    const double reach = 3 * 2 * widest_.near;  // see MayMatch
     auto next = byGirth_.lower_bound({Girth(master) - reach, candidates_.data()});
     while (next != byGirth_.end() && next->first <= Girth(master) + reach) {
       topoGeom& candidate = *(next++)->second;
@@ -249,7 +261,7 @@ class Detection {
   const char* const className_;
   const char* const matrixName_;
   kxList<topoGeom> candidates_;
-  double widestNear_ = 0;
+  Tolerances widest_;
 
   // The window: the candidates that are not settled, up to a little above the lowest key among them.
   template <class Key, class Entry = std::pair<Key, topoGeom*>>
