@@ -190,6 +190,15 @@ TEST_F(FillTest, ExactArcsGiveExactSurfacesOfRevolution) {
   }
 }
 
+// What a file rounds off their ends tilts small arcs.
+TEST_F(FillTest, ALongRoundedCornerStaysACylinderBetweenTiltedArcs) {
+  const kxCurve high = Arc(2 * x + 500 * z, 500 * z, z, pi / 2);
+  const kxCurve low = Arc(2 * x, {}, z, pi / 2).Rotate({}, x, 3e-5);
+  const kxSurface corner = Fill(
+      BoundOf({low, Line(low.EndPnt(), high.EndPnt()), high.RevDir(), Line(high.StrPnt(), low.StrPnt())}));
+  EXPECT_TRUE(corner.SfData()->TstRvl());
+}
+
 TEST_F(FillTest, AnExactArcAmongOtherSidesCountsAsItsCubics) {
   for (const double angle : {0.7, 2.0}) {
     for (const bool isSplit : {false, true}) {
