@@ -1,0 +1,173 @@
+// Work that is done on a part as built, and on the same part after it was saved and opened: a file keeps
+// single precision, but whoever opens it must be able to go on as before.
+#include "../../examples/part.h"
+#include "file/kxPrwFile.h"
+#include "support/curves.h"
+#include "support/raised.h"
+#include "support/solids.h"
+#include "support/world.h"
+
+namespace {
+
+using namespace test;
+
+constexpr kxVector zAxis(0, 0, 1);
+
+kxModel* Opened(kxModel* model) {
+  char* block = nullptr;
+  int size = 0;
+  EXPECT_TRUE(kxPrwBuffer().WrMdl(block, size, model));
+  const std::unique_ptr<char[]> owner(block);
+  return kxPrwBuffer().RdMdl(block, size, nullptr);
+}
+
+// Parts.
+
+// A wire along a curve, cut into a long part, two short ones and a very short one.
+kxShell* CutWire(const kxCurve& curve) {
+  kxShell* const wire = Wire(curve);
+  for (const double t : {0.4, 0.2, 0.01}) {
+    const kxHalf* const first = wire->TopEd()->LfHf();
+    kxPoint cut = PointAt(test::PointAt(first->Curve3D(), t));
+    Euler()->Mve(wire->TopEd()->LfHf(), &cut);
+  }
+  return wire;
+}
+
+kxCurve Wave(int degree) {
+  const kxVector points[] = {{0, 0, 0}, {2, 5, 0}, {7, 4, 2}, {9, -3, 1}, {14, 0, 0}, {17, 2, -1}};
+  const std::vector<double> inner = degree == 3 ? std::vector{0.3, 0.6} : std::vector{0.2, 0.5, 0.8};
+  return kxCurve().Nurbs(degree, 6, Clamped(degree, inner).data(), points, 0, 0);
+}
+
+kxShell* Slot() {  // two lines and two half circles
+  part::Faces slot;
+  slot.Add({part::Straight({0, 0, 0}, {10, 0, 0}), Exact(Arc({10, 0, 0}, {10, 2, 0}, zAxis, pi)),
+            part::Straight({10, 4, 0}, {0, 4, 0}), Exact(Arc({0, 4, 0}, {0, 2, 0}, zAxis, pi))});
+  return slot.Sew();
+}
+
+kxShell* TaperedBody() {  // with bent rims, half as large at the top, and straight edges between
+  const kxVector corners[] = {{0, 0, 0}, {60, 0, 0}, {25, 50, 0}};
+  kxCurve low[3], high[3], rail[3];
+  for (int i = 0; i < 3; ++i) {
+    const kxVector a = corners[i], b = corners[(i + 1) % 3], out = 0.2 * ((b - a) % zAxis);
+    low[i] = part::Bezier(a, (2 * a + b) / 3 + out, (a + 2 * b) / 3 + out, b);
+    high[i] = low[i].Copy();
+    high[i].Scale({30, 20, 0}, 0.5).Move({0, 0, 80});
+    rail[i] = part::Straight(low[i].StrPnt(), high[i].StrPnt());
+  }
+  part::Faces body;
+  body.Add({low[2].RevDir(), low[1].RevDir(), low[0].RevDir()});
+  body.Add({high[0], high[1], high[2]});
+  for (int i = 0; i < 3; ++i) body.Add({low[i], rail[(i + 1) % 3], high[i].RevDir(), rail[i].RevDir()});
+  return body.Sew();
+}
+
+// Work. Each answers what came out, or the error that refused it.
+
+std::string JoinEdges(kxShell* shell) {  // where no other edge meets two of them
+  const auto middle = [&]() -> kxHalf* {
+    for (const kxVertex* vertex = shell->TopVx(); vertex; vertex = vertex->NextVx()) {
+      kxHalf *const half = vertex->VxHf(), *const other = half->MateHf()->NextHf();
+      if (other != half && other->MateHf()->NextHf() == half) return half;
+    }
+    return nullptr;
+  };
+  while (kxHalf* const half = middle()) Euler()->Kve(half, nullptr);
+  const kxCurve curve = shell->TopEd()->LfHf()->Curve3D();
+  return std::to_string(std::lround(curve.Length(0, 1))) +
+         (curve.IsLine(nullptr, nullptr, 0) ? " straight" : " long");
+}
+
+std::string SplitAtLineOfSurface(kxShell* shell) {  // of one that is stored
+  const kxFace* face = shell->TopFc();
+  while (!face->FcSf()->SfData() || face->FcSf()->IsCano(nullptr, nullptr, kxTrue)) face = face->NextFc();
+  for (const double u : {0.1, 0.4, 0.7}) {
+    kxPoint start = PointAt(At(*face->FcSf(), u, 0));
+    kxHalf* nearest = nullptr;
+    double least = 1e300;
+    kxRing::ForEach(face->OutLp()->LpHf(), [&](kxHalf* half) {
+      double distance = 1e300;
+      half->Curve3D().ProjPnt(start.PosPrm(), nullptr, nullptr, &distance, kxTrue, 0, kxFalse, 0);
+      if (distance < least) least = distance, nearest = half;
+    });
+    Euler()->Mve(nearest, &start);
+  }
+  return "split";
+}
+
+std::string SmoothJoints(kxShell* shell) {
+  int count = 0;
+  for (const kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd()) {
+    for (const kxHalf* half : {edge->LfHf(), edge->RtHf()})
+      count += half->CntStat(half->NextHf(), kxCntTangent) != kxCntNone;
+  }
+  return std::to_string(count) + " smooth";
+}
+
+std::string Shapes(kxShell* shell) {
+  int lines = 0, flat = 0;
+  for (const kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd()) {
+    kxVector p, normal;
+    lines += edge->EdCv()->IsLine(nullptr, nullptr, 0);
+    flat += edge->EdCv()->IsPlanar(&p, &normal, 0) && edge->EdCv()->OnPlane(p, normal, 0);
+  }
+  return std::to_string(lines) + " lines, " + std::to_string(flat) + " flat";
+}
+
+std::string Volume(kxShell* shell) {
+  double volume = 0;
+  shell->Volume(kxTsFull, 32, 0.005, kxMatrix(), &volume, nullptr, nullptr);
+  return std::to_string(std::lround(volume)) + " in volume";
+}
+
+class OpenedPart : public WorldTest {};
+
+TEST_F(OpenedPart, TakesTheSameWork) {
+  const struct {
+    const char* name;
+    kxShell* (*make)();
+    std::string (*work)(kxShell*);
+  } cases[] = {
+      {"a straight edge",
+       [] {
+         return CutWire(part::Straight({0, 0, 0}, {0.3, 0.4, 1.2}));
+       },
+       JoinEdges},
+      {"a cubic edge",
+       [] {
+         return CutWire(part::Bezier({0, 0, 0}, {30, 40, 0}, {60, 0, 9}, {90, 0, 0}));
+       },
+       JoinEdges},
+      {"an edge of cubics",
+       [] {
+         return CutWire(Arc({9, 0, 0}, {}, zAxis, 5));
+       },
+       JoinEdges},
+      {"a quadratic edge", [] { return CutWire(Wave(2)); }, JoinEdges},
+      {"a cubic B-spline edge", [] { return CutWire(Wave(3)); }, JoinEdges},
+      {"a border", part::Make, SplitAtLineOfSurface},
+      {"a chain of smooth edges", Slot, SmoothJoints},
+      {"edges of a solid", part::Make, Shapes},
+      {"filled faces", TaperedBody, Volume},
+  };
+  for (const auto& [name, make, work] : cases) {
+    for (const double away : {0.0, 300.0, 1500.0}) {
+      const auto outcome = [&](bool isOpened) {
+        kxModel* model = NewModel(kxMdlPlain);
+        kxShell* const shell = make();
+        Euler()->RotShl(shell, {}, kxUnit(kxVector(1, 2, 3)), 0.7);
+        Euler()->MvShl(shell, {away, -away / 2, away / 3});
+        Body({shell});
+        if (isOpened) Euler()->ChgMdl(model = Opened(model));
+        std::string result;
+        const std::string error = Raised([&] { result = work(model->TopShl()); });
+        return error.empty() ? result : error;
+      };
+      EXPECT_EQ(outcome(true), outcome(false)) << name << ", " << away << " from the origin";
+    }
+  }
+}
+
+}  // namespace
