@@ -27,8 +27,7 @@ kxGroup::~kxGroup() {
 
 template <class T>
 T* kxGroup::First(const kxGrpHash* set, int direction) {
-  return set ? static_cast<T*>(set->Step(direction > 0 ? 0 : set->members_.Size() - 1, direction, nullptr))
-             : nullptr;
+  return set ? static_cast<T*>(set->Step(-1, direction, nullptr)) : nullptr;
 }
 template <class T>
 T* kxGroup::Neighbour(const kxGrpHash* set, const T* member, int direction) {
@@ -84,11 +83,13 @@ template <class Linked>
 void kxGroup::CheckSet(const kxGrpHash* set, kxElType type, Linked linked) const {
   if (!set) return;
   kxCheck(set->GrpNum() > 0);
-  int pos;
-  for (kxTpElem* member = set->Step(0, 1, &pos); member; member = set->After(pos, 1, &pos)) {
-    int found;
+  int former = -1, pos, found;
+  while (kxTpElem* const member = set->Step(former, 1, &pos)) {
     kxCheck(member->ElType() == type && model_->Has(member) && member->PrMdl() == model_);
     kxCheck(set->Search(member->ElID(), &found) == member && found == pos && linked(member));
+    set->Step(pos, -1, &found);
+    kxCheck(found == former);
+    former = pos;
   }
 }
 
