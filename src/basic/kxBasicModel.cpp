@@ -206,15 +206,28 @@ struct kxEdit::Model {
     }
 
     // The handles that share data stand in the order of their originals, without those that were not copied.
+    // From the first that was copied, the others are found backwards: those of one shell stand side by side
+    // there, among those of thousands of others.
     template <class Handle>
     void CopyRings(const kxArray<const Handle*>& shared) {
       for (const Handle* first : shared) {
+        Handle* const last = Find(first);
+        unsigned left = last->data_->RefCnt();
         Handle* ring = nullptr;
-        kxRing::ForEach(static_cast<const Handle*>(first->data_->GmElem()), [&](const Handle* handle) {
-          Handle* const twin = Find(handle);
-          if (twin) AtEnd(ring, [&] { return kxRing::Insert(ring, twin), twin; });
-        });
-        ring->data_->SetGmElem(ring);
+        Handle* head = nullptr;
+        bool isHeadPassed = false;
+        const Handle* handle = first;
+        do {
+          if (Handle* const twin = Find(handle)) {
+            kxRing::Insert(ring, twin);
+            ring = last;
+            if (!isHeadPassed) head = twin;
+            --left;
+          }
+          isHeadPassed |= handle == first->data_->GmElem();
+          handle = handle->prev_;
+        } while (left > 0 && handle != first);
+        last->data_->SetGmElem(head);
       }
     }
 
