@@ -189,8 +189,8 @@ struct kxEdit::SolidReader {
     return kxRing::Count(scratch->TopShl());
   }
 
-  // Those with higher IDs, of which there are so many, in the order of their ring. They are the last ones, and
-  // mostly also the head: a part goes into a large assembly without a pass over the others.
+  // Those with higher IDs, of which there are so many, in the order of their ring. They are the last ones,
+  // and mostly also the head: a part goes into a large assembly without a pass over the others.
   static kxArray<kxShell*> ShellsAbove(int id, int count, kxShell* head) {
     kxArray<kxShell*> shells(count);
     int found = 0;

@@ -121,6 +121,20 @@ TEST_F(GroupTest, SetsKeepTheirOrderThroughRandomChanges) {
   }
 }
 
+// An undo brings members back one before the other.
+TEST_F(GroupTest, AMemberComesAnywhereWithoutMovingTheOthers) {
+  const std::vector<kxGroup*> g = Groups(2000);
+  Set set(kxFalse);
+  set.Insert(g[0]);
+  int moves = 0;
+  for (int i = 1; i < 2000; ++i) {
+    const int former = set.PositionOf(1);
+    set.Insert(g[i], g[(i - 1) / 2]);
+    moves += set.PositionOf(1) != former;
+  }
+  EXPECT_LT(moves, 20);
+}
+
 TEST_F(GroupTest, WalksItsMembers) {
   const std::vector<kxGroup*> g = Groups(3);
   kxShell* const s1 = ByHand::Dot(model, {});

@@ -1,5 +1,8 @@
 // The whole kernel as a host uses it: a solid is made, edited, stored in both formats and drawn; and the
 // host's operations when memory runs out.
+#include <ctime>
+#include <functional>
+
 #include "host/NIMOKBModel.h"
 #include "support/draw.h"
 #include "support/dump.h"
@@ -127,6 +130,40 @@ TEST_F(WholeTest, ASolidKeepsItsAreaAndVolumeAllTheWay) {
   EXPECT_TRUE(shell->Volume(kxTsFull, 64, 0.005, kxMatrix(), &volume, &centroid, &inertia));
   EXPECT_NEAR(area / PartArea(), 1, 4e-4);
   EXPECT_NEAR(volume / PartVolume(), 1, 4e-4);
+}
+
+// Copies share their geometry, but none is passed when another one is worked on. That would take hundreds of
+// times as long; the limits leave room for a busy machine.
+TEST_F(WholeTest, WorkWithAPartCostsTheSameAmongThousandsOfCopies) {
+  kxModel* const model = NewModel(kxMdlHistory);
+  const auto step = [&](auto edit) { sample::Step(model, edit); };
+  kxShell* part = nullptr;
+  step([&] { part = part::Make(); });
+  const kxArray<kxShell*> parts(&part, 1, 0);
+  Euler()->WrShl(parts, path.c_str(), kxFalse, kxTrue);
+  const struct {
+    const char* name;
+    double limit;  // times what it costs alone
+    std::function<void()> run;
+  } works[] = {
+      {"copy", 10, [&] { step([&] { Euler()->CpyShl(part); }); }},
+      {"move", 10, [&] { step([&] { Euler()->MvShl(Euler()->CpyShl(part), kxVector(1, 0, 0)); }); }},
+      {"extract", 60, [&] { Euler()->DelMdl(Euler()->CpyMdl(model, parts), nullptr); }},
+      {"import", 6, [&] { Euler()->RdShl(model, path.c_str(), nullptr, nullptr); }},
+  };
+  double alone[std::size(works)];
+  for (const int copies : {0, 6000}) {
+    step([&] {
+      for (int i = 0; i < copies; ++i) Euler()->CpyShl(part);
+    });
+    for (std::size_t i = 0; i < std::size(works); ++i) {
+      const std::clock_t start = std::clock();  // of the process: others don't count
+      for (int k = 0; k < 50; ++k) works[i].run();
+      const double cost = std::clock() - start;
+      if (!copies) alone[i] = cost;
+      EXPECT_LT(cost, works[i].limit * alone[i]) << works[i].name;
+    }
+  }
 }
 
 class WithoutMemoryTest : public WholeTest {
