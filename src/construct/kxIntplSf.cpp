@@ -195,10 +195,10 @@ PlaneFit FitPlane(const auto& outline, double tol, bool test) {
   kxBox box;
   for (const kxVector& p : points) box.Resize(p);
   const double near = kxNear(box, tol, kxFaceShare);
-  if (Height(points, normal) > near) {
+  if (const double height = Height(points, normal); height > kxCurEps().Eps1()) {
     // Where a thin outline bends, its area turns by what the corners are off over the width of a leg.
     const kxVector level = Levelled(points, normal);
-    if (Height(points, level) <= near) normal = level;
+    if (Height(points, level) < height) normal = level;
   }
 
   const kxVector y = CrossAxis(outline, origin, normal, chord), x = y % normal;

@@ -155,16 +155,18 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
 }
 
 TEST_F(FlatTest, TheEndOfABentSheetStaysFlatWhenItsCornersAreRounded) {
-  constexpr double leg = 1000, thick = 0.5, off = 5e-5;
-  const kxBound end = Polygon(
-      {{}, {leg, 0, off}, {leg, thick, -off}, {thick, thick, off}, {thick, leg, -off}, {0, leg, off}});
-  for (const kxBool planeOnly : {kxFalse, kxTrue}) {
-    const kxSurface plane = Face(end)->IntplSf(kxFalse, planeOnly, kxFalse);
-    ASSERT_EQ(Type(plane), kxSfIsPlane);
-    for (int i = 0; i < end.Size(); ++i) {
-      double height;
-      plane.ProjPnt(end[i].StrPnt(), nullptr, nullptr, nullptr, &height, kxFalse);
-      EXPECT_LE(height, 1e-3);
+  constexpr double thick = 0.5;
+  for (const auto& [leg, off] : {std::pair{100.0, 2e-6}, {1000.0, 5e-5}}) {
+    const kxBound end = Polygon(
+        {{}, {leg, 0, off}, {leg, thick, -off}, {thick, thick, off}, {thick, leg, -off}, {0, leg, off}});
+    for (const kxBool planeOnly : {kxFalse, kxTrue}) {
+      const kxSurface plane = Face(end)->IntplSf(kxFalse, planeOnly, kxFalse);
+      ASSERT_EQ(Type(plane), kxSfIsPlane);
+      for (int i = 0; i < end.Size(); ++i) {
+        double height;
+        plane.ProjPnt(end[i].StrPnt(), nullptr, nullptr, nullptr, &height, kxFalse);
+        EXPECT_LE(height, 3 * off) << leg;
+      }
     }
   }
 }
