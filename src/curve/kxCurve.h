@@ -136,7 +136,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   // The same, but the other end always stays: a whole circle that is opened is exact no longer.
   kxCurve WithEndAt(kxPrmType end, const kxVector& p, kxCntStat keep) const;
   // The curve as it should be before its end is moved to p to close a gap. An arc that would leave its place
-  // by much more than the gap, as an open ring does, is exact no longer: then only its end moves.
+  // by much more than the gap, as an open ring may, is exact no longer: then only its end moves.
   kxCurve Closable(kxPrmType end, const kxVector& p) const;
   kxCurve AdjVec(kxPrmType end, const kxVector& v) const;
   kxCurve Divide(double t0, double t1, kxBool* done, kxCurve* before, kxCurve* after) const;

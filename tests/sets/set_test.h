@@ -73,22 +73,28 @@ inline kxVector Jitter(std::mt19937& random, double size) {
   return {part(random), part(random), part(random)};
 }
 
-// How far the middle of any side lies from that of the nearest edge.
-inline double FarthestMiddle(const kxShell* shell, const kxBound& bound) {
-  const auto middle = [](const kxCurve& curve) {
-    kxVector p;
-    curve.PosDrv(0.5, &p, nullptr, nullptr);
-    return p;
+// How far the quarters and the middle of any side lie from those of the nearest edge.
+inline double FarthestInside(const kxShell* shell, const kxBound& bound) {
+  const auto farthest = [](const kxCurve& curve, const kxCurve& other) {
+    double most = 0;
+    for (const double t : {0.25, 0.5, 0.75}) {
+      kxVector p, q;
+      curve.PosDrv(t, &p, nullptr, nullptr);
+      other.PosDrv(t, &q, nullptr, nullptr);
+      most = std::max(most, (p - q).Length());
+    }
+    return most;
   };
-  double farthest = 0;
+  double most = 0;
   for (int i = 0; i < bound.Size(); ++i) {
     double nearest = std::numeric_limits<double>::infinity();
     kxRing::ForEach(shell->TopEd(), [&](const kxEdge* edge) {
-      nearest = std::min(nearest, (middle(*edge->EdCv()) - middle(bound[i])).Length());
+      for (const kxHalf* half : {edge->LfHf(), edge->RtHf()})
+        nearest = std::min(nearest, farthest(half->Curve3D(), bound[i]));
     });
-    farthest = std::max(farthest, nearest);
+    most = std::max(most, nearest);
   }
-  return farthest;
+  return most;
 }
 
 // A flat ring of radius 3 to 4 with a narrow gap. Each side is moved by its own offset.

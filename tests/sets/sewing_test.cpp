@@ -121,17 +121,43 @@ TEST_F(Sewing, KeepsLinesAndWholeCirclesOverGaps) {
   }
 }
 
+TEST_F(Sewing, KeepsLongArcsOverGaps) {
+  std::mt19937 random(5);
+  for (const double turn : {3.5, 5.0, 6.0}) {  // of a shaft with a flat
+    const kxVector a = 10 * x, b = kxVector(a).Rotate(o, z, turn), up = 20 * z;
+    const auto line = [&](const kxVector& p, const kxVector& q) {
+      return Bow(p + Jitter(random, 5e-6), q + Jitter(random, 5e-6));
+    };
+    kxCurve low = kxCurve().Circ(a, o, z, kxDoubleAry(&turn, 1, 0), 1e-4, 0);
+    ASSERT_TRUE(low.SetCano(0.01));
+    const kxCurve high = low.Copy().Move(up + Jitter(random, 5e-6));
+    const kxCurve sides[] = {line(b, a), line(a, a + up), line(b + up, a + up), line(b, b + up)};
+    const kxArray<kxBound> bounds =
+        ArrayOf({BoundOf({low, sides[3], high.RevDir(), sides[1].RevDir()}), BoundOf({high, sides[2]}),
+                 BoundOf({sides[0], sides[1], sides[2].RevDir(), sides[3].RevDir()}),
+                 BoundOf({low.RevDir(), sides[0].RevDir()})});
+    const int outers[] = {-1, -1, -1, -1};
+    StartAnew();
+    Step([&] { Sew(bounds, kxIntAry(outers, 4, 0)); });
+    int circles = 0;
+    for (const kxEdge* e = model->TopShl()->TopEd(); e; e = e->NextEd())
+      circles += e->EdCv()->IsCano(nullptr, nullptr, kxTrue);
+    EXPECT_EQ(circles, 2) << turn;
+    EXPECT_EQ(Stat(), kxSsClosed) << turn;
+  }
+}
+
 TEST_F(Sewing, LeavesAnOpenRingInItsPlace) {
   for (const double gap : {5e-4, 5e-3}) {
-    for (int side = 0; side < 4; ++side) {
+    for (int side = 0; side < 8; ++side) {
       SCOPED_TRACE(testing::Message() << "gap " << gap << " at side " << side);
       std::array<kxVector, 4> offsets;
-      offsets[side] = gap * y;
+      offsets[side / 2] = gap * (side % 2 ? y : z);
       const kxBound ring = OpenRing(offsets);
       StartAnew();
       const int outer = -1;
       Step([&] { Sew(ArrayOf({ring}), kxIntAry(&outer, 1, 0), 2 * gap); });
-      EXPECT_LE(FarthestMiddle(model->TopShl(), ring), 2 * gap);
+      EXPECT_LE(FarthestInside(model->TopShl(), ring), 2 * gap);
     }
   }
 }

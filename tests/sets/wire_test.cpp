@@ -74,7 +74,7 @@ TEST_F(Wires, LeaveAnOpenRingInItsPlace) {
       bounds = ArrayOf({BoundOf({ring[0]}), BoundOf({ring[1]}), BoundOf({ring[2]}), BoundOf({ring[3]})});
     Step([&] { Generate(bounds); });
     EXPECT_EQ(Count(), (Counts{1, 0, 4, 4}));
-    EXPECT_LE(FarthestMiddle(model->TopShl(), ring), 1e-3);
+    EXPECT_LE(FarthestInside(model->TopShl(), ring), 1e-3);
   }
 }
 
