@@ -125,7 +125,8 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxBool IsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* normal, double* radius, double* angle,
                 double tol, int = 0) const;
 
-  // Geometric: curves of different form are compared by sample points.
+  // Geometric: curves of different form are compared by sample points, and a tolerance of 0 or below stands
+  // for the same as in the shape tests.
   kxBool IsSame(const kxCurve& other, kxBool geometric, double tol) const;
   // 1 when the end joins the start of next without a kink.
   int CntStat(const kxCurve& next, kxCntStat level) const;

@@ -80,8 +80,8 @@ template <class Question>
 kxBool kxCurve::Ask(double tol, const Question& question) const {
   const Held data(this);
   if (tol > 0) return question(data, tol);
-  return kxAskRounded(
-      CvTol(), [&] { return data->BndBox(0); }, [&](double t) { return question(data, t); });
+  const auto box = [&] { return data->BndBox(0); };
+  return kxAskRounded(CvTol(), box, [&](double t) { return question(data, t); });
 }
 
 kxBool kxCurve::OnPlane(const kxVector& p, const kxVector& normal, double tol) const {
@@ -141,17 +141,22 @@ kxBool kxCurve::IsSame(const kxCurve& other, kxBool geometric, double tol) const
   const bool sameDir = TstDir() == other.TstDir();
   if (data_ == other.data_) return sameDir;
   if (!data_ || !other.data_) return kxFalse;
-  if (!(tol > 0)) tol = std::max(CvTol(), other.CvTol());
 
-  if (CvType() == other.CvType()) {
-    const kxPtr<kxCvData> run = sameDir ? other.data_ : other.Clone();
-    if (!sameDir) run->Reverse();
-    if (data_->IsSame(run, tol)) return kxTrue;
-  }
-
-  if (!geometric || (CvType() == kxCvIsLine && other.CvType() == kxCvIsLine)) return kxFalse;
-  if (!StrPnt().IsSame(other.StrPnt(), tol) || !EndPnt().IsSame(other.EndPnt(), tol)) return kxFalse;
-  return Follows(*data_, *other.data_, sameDir, tol) && Follows(*other.data_, *data_, sameDir, tol);
+  const auto isSame = [&](double t) {
+    if (CvType() == other.CvType()) {
+      const kxPtr<kxCvData> run = sameDir ? other.data_ : other.Clone();
+      if (!sameDir) run->Reverse();
+      if (data_->IsSame(run, t)) return true;
+    }
+    if (!geometric || (CvType() == kxCvIsLine && other.CvType() == kxCvIsLine)) return false;
+    if (!StrPnt().IsSame(other.StrPnt(), t) || !EndPnt().IsSame(other.EndPnt(), t)) return false;
+    return Follows(*data_, *other.data_, sameDir, t) && Follows(*other.data_, *data_, sameDir, t);
+  };
+  if (tol > 0) return isSame(tol);
+  const double exact = std::max(CvTol(), other.CvTol());
+  if (!geometric) return isSame(exact);
+  const auto box = [&] { return data_->BndBox(0); };
+  return kxAskRounded(exact, box, isSame);
 }
 
 // Both ends must lie on the line from one end vector before the joint to one behind it; they need not meet.

@@ -47,43 +47,38 @@ kxCvFree::Fresh kxCvCompo::Join(const kxCvFree& first, const kxCvFree& second, d
                              tol, joint));
 }
 
-// The speed is continuous at the joint. Two segments that meet there and are parts of one cubic become that
-// cubic, which the rest of either curve then meets at its speed: so no node has to move.
+std::unique_ptr<kxCvCompo> kxCvCompo::Chained(const kxCvFree& first, const kxCvFree& second, double tol,
+                                              double* joint) {
+  const kxCvCompo &a = static_cast<const kxCvCompo&>(first), &b = static_cast<const kxCvCompo&>(second);
+  const double share = SmoothJoint(a, b, tol);
+  if (!(share > 0)) return nullptr;
+  kxList<double> knots;
+  for (int i = 0; i < a.SegNum(); ++i) knots.push_back(share * a.knots_[i]);
+  for (int i = 0; i < b.SegNum(); ++i) knots.push_back(share + (1 - share) * b.knots_[i]);
+  knots.push_back(1);
+
+  kxList<kxVector> points(a.points_.begin(), a.points_.end() - 1);
+  points.insert(points.end(), b.points_.begin(), b.points_.end());
+  *joint = share;
+  return a.Smoothed(std::move(knots), std::move(points));
+}
+
+// Two segments that meet at the joint and are parts of one cubic become that cubic.
 kxCvCompo* kxCvCompo::mrgCompoCurve(const kxCvCompo* first, const kxCvCompo* second, double tol,
                                     double* joint) {
   kxAssert(first && second && joint && first->SpType() == second->SpType());
   const kxCvCompo &a = *first, &b = *second;
-  const double share = SmoothJoint(a, b, tol);
-  if (!(share > 0)) return nullptr;
-
-  int aSegs = a.SegNum(), bFirst = 0;
-  double aScale = share, bScale = 1 - share, width = 0, split = 0;  // of the ranges; of the cubic between
-  const auto leg = [](const kxVector* p) { return (p[1] - p[0]).Length(); };
-  kxBez3 fused;
-  if (joinBez3(tol, a.Seg(aSegs - 1), b.Seg(0), fused.data(), &split)) {
-    const double start = leg(&fused[0]), end = leg(&fused[2]);
-    const double before = aSegs > 1 ? leg(a.Seg(aSegs - 1) - 1) / a.Span(aSegs - 2) : start;
-    const double after = b.SegNum() > 1 ? leg(b.Seg(1)) / b.Span(1) : end;
-    if (std::min({start, end, before, after}) > 0) {
-      aScale = before / start, bScale = after / end, width = 1;
-      --aSegs, ++bFirst;
-    }
+  const int last = a.SegNum() - 1;
+  kxBez3 cubic;
+  double split, start = 0, end = 1;  // of the cubic, in the whole
+  if (joinBez3(tol, a.Seg(last), b.Seg(0), cubic.data(), &split)) {
+    std::unique_ptr<kxCvCompo> whole = a.Smoothed({0, 1}, {cubic.begin(), cubic.end()});
+    if (last > 0) whole = Chained(*a.Piece(0, a.knots_[last]), *whole, tol, &start);
+    if (whole && b.SegNum() > 1) whole = Chained(*whole, *b.Piece(b.knots_[1], 1), tol, &end);
+    *joint = end * (start + (1 - start) * split);
+    if (whole) return whole.release();
   }
-
-  const double from = aScale * a.knots_[aSegs], to = from + width;
-  const double total = to + bScale * (1 - b.knots_[bFirst]);
-  kxList<double> knots;
-  for (int i = 0; i < aSegs; ++i) knots.push_back(aScale * a.knots_[i] / total);
-  if (bFirst > 0) knots.push_back(from / total);
-  for (int i = bFirst; i < b.SegNum(); ++i)
-    knots.push_back((to + bScale * (b.knots_[i] - b.knots_[bFirst])) / total);
-  knots.push_back(1);
-
-  kxList<kxVector> points(a.points_.begin(), a.points_.begin() + 3 * aSegs);
-  if (bFirst > 0) points.insert(points.end(), fused.begin(), fused.end() - 1);
-  points.insert(points.end(), b.points_.begin() + 3 * bFirst, b.points_.end());
-  *joint = (from + split * width) / total;
-  return a.Smoothed(std::move(knots), std::move(points)).release();
+  return Chained(a, b, tol, joint).release();
 }
 
 kxCvData& kxCvCompo::Reverse() {
