@@ -103,7 +103,7 @@ class Walk {
   const bool byElementId_;
   NIMKnlTessStore& store_;
   const kxKeptSamples samples_;
-  const kxTrim::KeptGrid grid_;
+  const kxTrim::KeptGrids grids_;
 
   kxPtrMap<kxFace, int> faces_;     // the states of the faces to mesh
   kxPtrMap<kxEdge, bool> settled_;  // passed with a face, or found to have no polyline

@@ -63,19 +63,20 @@ class Job {
   std::optional<kxPolygon> BentMesh(const Sampling& sampling) {
     // The projected boundary and the surface's grid.
     Outlines outlines = projBnd3ToBnd2(bounds_, surface_, sampling, budget_);
-    Grid grid = SampleGrid(surface_, sampling);
-    const bool mayStrip = (triType_ & (kxTriFan | kxTriStrip)) && SparesInnerBox(outlines, grid);
+    const Grid whole = SampleGrid(surface_, sampling);
+    const bool mayStrip = (triType_ & (kxTriFan | kxTriStrip)) && SparesInnerBox(outlines, whole);
 
     // Seams and poles.
     RepairSeams(outlines, closure_, isReversed_);
-    DividePoleSides(outlines, closure_, grid, sampling.tol, budget_);
+    DividePoleSides(outlines, closure_, whole, sampling.tol, budget_);
 
     // The verdict on the outlines.
     Verdict verdict(outlines, closure_, isReversed_, budget_);
     if (verdict.IsRefused()) return Report(verdict), std::nullopt;
     if (!IsPolygon(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
 
-    // Further lines along long sides.
+    // The part of the grid round the face, with further lines along long sides.
+    Grid grid = GridAround(outlines, whole);
     if (sampling.tol > 0) AddLinesAlong(outlines, grid, surface_, sampling.tol, budget_);
 
     // The flat shell and its inner cells.

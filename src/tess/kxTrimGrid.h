@@ -13,7 +13,7 @@ namespace kxTrim {
 // The lines of a grid lie farther apart than this: the shell takes closer points for one.
 inline double LeastCell() { return kxCurEps().Eps1(); }
 
-// Its lines run from 0 to 1.
+// Its lines run from 0 to 1, or from one side of a small face to the other.
 struct Grid : Lattice {
   kxArray<kxVector> points;  // on the surface, row by row
 

@@ -141,6 +141,12 @@ TEST_F(Composite, IsValidOnlyWithSmoothJoints) {
     points[moved].Z_() += 1e-5;
     EXPECT_EQ(kxSfCompo({0, 0.3, 1}, {0, 0.6, 1}, points).IsValid(), stat) << moved;
   }
+  kxList<kxVector> points(net.begin(), net.end());
+  points[3].Z_() += 5e-7;  // a kink that counts once it is enlarged
+  kxSfCompo surface({0, 0.3, 1}, {0, 0.6, 1}, points);
+  EXPECT_EQ(surface.IsValid(), kxStatOk);
+  surface.Scale({}, 100);
+  EXPECT_EQ(surface.IsValid(), kxStatInvalid);
 }
 
 TEST_F(Composite, ComparesSpansAndPointsAndSharesNoKnots) {

@@ -7,9 +7,11 @@
 #include "support/maths.h"
 #include "support/mesh_check.h"
 #include "support/raised.h"
+#include "support/solids.h"
 #include "support/trimmed.h"
 #include "support/world.h"
 #include "tess/kxTrimProj.h"
+#include "tess/kxTrimSurface.h"
 
 using namespace test;
 
@@ -572,6 +574,27 @@ TEST_F(CurvedTest, FeetOnALargeNetCostLittle) {
   // Off the surface, and beyond its border: a few searches of all pieces, not one for each corner.
   EXPECT_EQ(projectWith(round, 0.02 * z, 5000), "");
   EXPECT_EQ(projectWith(border, 0.005 * x, 5000), "");
+}
+
+// Each of the thousand panels of a hull would else cost as much as all of it.
+TEST_F(CurvedTest, APartOfASurfaceTakesItsPartOfTheSharedGrid) {
+  NewModel(kxMdlPlain);
+  const kxSurface land = Waves(53);
+  const kxShell* const sheets[] = {Sheet(land), Sheet(land)};
+  const kxTrim::KeptGrids kept;
+  const auto grid = [&](const kxShell* sheet, double tol) {
+    return kxTrim::SampleGrid(*sheet->TopSf(), {kxTsFull, 8, tol});
+  };
+  const kxTrim::Grid fine = grid(sheets[0], 0.01), coarse = grid(sheets[0], 1), again = grid(sheets[1], 0.01);
+  EXPECT_EQ(again.points.Data(), fine.points.Data());
+  EXPECT_LT(coarse.Size(), fine.Size());
+
+  kxTrim::Outline panel(3);
+  for (int i = 0; i < 3; ++i) panel[i].uv = {i ? 0.52 : 0.5, i == 2 ? 0.52 : 0.5};
+  const kxTrim::Grid part = kxTrim::GridAround({panel}, fine);
+  EXPECT_LT(part.Size(), fine.Size() / 50);
+  const kxTrim::Uv corner = part.At(1, 1);
+  EXPECT_TRUE(part.points[part.Index(1, 1)].IsSame(At(land, corner.u, corner.v), 1e-9));
 }
 
 TEST_F(CurvedTest, ProjectedBoundsAreClosedLinesOnTheGivenSurface) {
