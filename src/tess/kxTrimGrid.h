@@ -19,7 +19,7 @@ struct Grid : Lattice {
 
   // Where a vertex of the shell lies in space.
   const kxVector& PointOf(const Vertex& vertex) const {
-    return vertex.corner ? vertex.corner->pos : points[Index(vertex.column, vertex.row)];
+    return vertex.corner ? vertex.corner->pos : points[Index(vertex.Column(), vertex.Row())];
   }
   // The points that are not on the border, and their box; where a direction has none, its middle.
   int InnerPoints() const { return (u.Count() - 2) * (v.Count() - 2); }
@@ -44,7 +44,7 @@ enum class Diagonal { Rising, Falling };
 
 // Gives the shell a vertex for each inner point of the grid that lies strictly inside the outlines, and joins
 // them by the sides and diagonals of the cells, wherever those keep clear of the boundary. Tells each corner
-// of the boundary its cell.
+// of the boundary its cells.
 //
 //    ┌─────────────╮      What is left open is the ring between the boundary and the rim of the cells, and
 //    │  ●──●──●     ╲     any cell that has a hole in it.

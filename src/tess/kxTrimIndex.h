@@ -16,6 +16,12 @@ class Index {
   // surface's grid must outlive it.
   Index(Shell& shell, const Lattice& grid, double aspect);
 
+  // Whether an edge between two vertices would follow the surface.
+  bool AreNear(const Vertex* a, const Vertex* b) const {
+    return grid_.u.AreNear(a->columns, b->columns, std::abs(a->uv.u - b->uv.u)) &&
+           grid_.v.AreNear(a->rows, b->rows, std::abs(a->uv.v - b->uv.v));
+  }
+
   // It must hear of each new edge while the faces beside that are still searched.
   void Add(const Half* half);
 
@@ -69,7 +75,7 @@ struct Goal {
 
 // How far a search reaches.
 enum class Reach {
-  Cell,  // to the vertices of the same cells of the grid, and not by a sliver
+  Cell,  // by edges that follow the surface, and are no slivers
   Face,  // to every vertex
 };
 

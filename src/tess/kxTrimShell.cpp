@@ -187,7 +187,7 @@ void Shell::LimitToOverlap() {
 void Shell::LimitToTangle() { searches_.Limit(stepsOfATangle); }
 
 Vertex* Shell::AddGridVertex(Uv uv, int column, int row) {
-  Vertex* const vertex = vertices_.Add({.uv = uv, .column = column, .row = row});
+  Vertex* const vertex = vertices_.Add({.uv = uv, .columns = {column - 1, column}, .rows = {row - 1, row}});
   Half* const lone = vertex->half = NewHalf(vertex);
   Chain(lone, lone);
   Enter(NewLoop(lone), Region(), Region()->outer->prev);

@@ -72,9 +72,9 @@ enum class CellSide { None, AlongU, AlongV, Diagonal };
 CellSide getHfMode(const Half* half) {
   if (half->kind != EdgeKind::Grid) return CellSide::None;
   const Vertex *const from = half->vertex, *const to = half->End();
-  return from->row == to->row         ? CellSide::AlongU
-         : from->column == to->column ? CellSide::AlongV
-                                      : CellSide::Diagonal;
+  return from->Row() == to->Row()         ? CellSide::AlongU
+         : from->Column() == to->Column() ? CellSide::AlongV
+                                          : CellSide::Diagonal;
 }
 
 // A strip enters each triangle by one side, its gate, and leaves by the side after that or before it, by
@@ -130,7 +130,7 @@ class StripWalk {
     const Half* half = origin->half;
     for (int i = 0; i < origin->edges; ++i, half = half->NextAround()) {
       const Vertex* const other = half->End();
-      if (!other->IsOnGrid() || other->column != 1 || other->row != 1) continue;
+      if (!other->IsOnGrid() || other->Column() != 1 || other->Row() != 1) continue;
       isBackwards_ = shell_.Sense() > 0;
       gate_ = isBackwards_ ? half->mate : half;
       return WriteHead();
