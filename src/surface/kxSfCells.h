@@ -97,7 +97,8 @@ class kxSfCells {
   Range Area(int level, int column, int row) const;
   Quarter Learn(const Cell& cell);
   const Speeds* SpeedsOf(int level, int column, int row, bool hasFoot);
-  bool HoldsNoFoot(const kxBox& place, const Speeds& speeds, const Range& area, const kxVector& point);
+  bool HoldsNoFoot(const kxBox& place, const Speeds& speeds, const Range& area, const kxVector& point,
+                   double rounding);
 
   // The squared distance of a part that may hold a foot within reach. Its speeds are null when they aren't
   // known.
@@ -106,7 +107,8 @@ class kxSfCells {
     const double dist2 = (place.Nearest(search.Point()) - search.Point()).Length2();
     if (!(dist2 <= search.Reach() * search.Reach())) return never;
     const Speeds* const speeds = speedsOf();
-    return speeds && HoldsNoFoot(place, *speeds, area, search.Point()) ? never : dist2;
+    const bool isPassed = speeds && HoldsNoFoot(place, *speeds, area, search.Point(), search.Rounding());
+    return isPassed ? never : dist2;
   }
 
   // Goes on to those of four parts that are still within reach, the nearest first.

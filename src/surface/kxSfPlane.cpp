@@ -118,6 +118,8 @@ kxVector kxSfPlane::Deriv(int i) const {
 
 bool kxSfPlane::Params(const kxVector& d, bool inside, double* u, double* v) const {
   const Run* const run = Runs(shape_.xpType);
+  const kxVector point = shape_.origin + d;
+  const double rounding = inside ? kxRounding(kxBox(point, point, kxSpModel, 0)) : 0;
   double param[2];
   for (int i : {0, 1}) {
     const int a = run[i].axis;
@@ -125,7 +127,7 @@ bool kxSfPlane::Params(const kxVector& d, bool inside, double* u, double* v) con
     double share = Share(along, shape_.len[a]);
     if (inside) {
       share = std::max(0.0, std::min(share, 1.0));
-      if (!(std::abs(along - share * shape_.len[a]) <= kxCurEps().Eps1())) return false;
+      if (!(std::abs(along - share * shape_.len[a]) <= rounding)) return false;
     }
     param[i] = run[i].back ? 1 - share : share;
   }

@@ -273,6 +273,11 @@ TEST(Plane, FindsItsOwnCorners) {
   };
   EXPECT_TRUE(isInside(1 + 0.9 * eps) && isInside(-0.9 * eps));
   EXPECT_FALSE(isInside(1 + 1.1 * eps) || isInside(-1.1 * eps));
+
+  const kxVector away(500, 0, 0);  // where a file rounds off more
+  const kxVector beyond = away - kxVector(1e-4, 0, 0);
+  EXPECT_TRUE(
+      kxSfPlane().Move(away).ProjPnt(beyond, nullptr, nullptr, nullptr, nullptr, kxTrue, 0, kxFalse, 0, 0));
 }
 
 TEST(Plane, WritesNothingForPointsTooFarAway) {
