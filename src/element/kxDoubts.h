@@ -1,4 +1,4 @@
-// What the short check of a model has to look at.
+// What the short check of a model, or of the world, has to look at.
 #pragma once
 
 #include <span>
@@ -7,7 +7,7 @@
 #include "foundation/kxList.h"
 
 // The faces, loops, edges and vertices that have changed since the check last passed them, and the groups
-// whose links or matrices have, each once.
+// whose links or matrices have, each once; of the world, the models in which anything has.
 class kxDoubts {
  public:
   kxDoubts() { elements_.reserve(usual); }

@@ -34,9 +34,11 @@ class GroupMarks {
 kxModel::kxModel(kxTpEnv* world, kxMdlType type) : kxTpEnv(world), hasIndex_(type != kxMdlNoIndex) {
   kxAssert(world && world->ElType() == kxElWorld);
   hash_ = hasIndex_ ? static_cast<kxElHash*>(new kxElHashUser) : new kxElHashStub;
+  Doubt();
 }
 
 kxModel::~kxModel() {
+  MdlWld()->doubts_.Remove(this);
   kxInDestructor([this] {
     delete hash_;
     kxAssert(!topShell_ && !topGroup_ && !history_ && scale_ == 1 && tolerance_ == 0);
@@ -181,6 +183,10 @@ kxStat kxModel::IsValid() const {
   ChkIndexed();
   const kxStat stat = ChkGroups();
   return kxWorse(stat, kxRing::Check(topShell_, &kxShell::ShlMdl, this));
+}
+
+void kxModel::EnterDoubts() {
+  if (!MdlWld()->doubts_.Add(this)) MdlWld()->areModelsInDoubt_ = true;
 }
 
 void kxModel::DoubtAll() {

@@ -127,12 +127,21 @@ class kxModel final : public kxTpEnv {
   // The short check (IsStillValid) takes a group, a shell, or one of its members for valid as long as nobody
   // has called it into doubt since it passed.
   void Doubt(kxGroup* group) {
+    Doubt();
     if (!doubts_.Add(group)) DoubtGroups();
   }
-  void DoubtGroups() { areGroupsInDoubt_ = true; }
+  void DoubtGroups() {
+    Doubt();
+    areGroupsInDoubt_ = true;
+  }
   void DoubtAll();
+  // With anything in it, the model is in doubt itself. The check of a world passes over the others.
+  void Doubt() {
+    if (!kxDoubts::Has(this)) EnterDoubts();
+  }
 
  private:
+  void EnterDoubts();
   void ChkIndexed() const;
   kxStat ChkGroups() const;
   static void Recheck(const kxTpElem* element);  // one in doubt

@@ -47,6 +47,7 @@ kxVector AreaShare(const kxVector& from, const kxCurve& curve, const kxVector& t
 
 void kxShell::Doubt() {
   if (inDoubtAt_) return;
+  model_->Doubt();
   inDoubtAt_ = &model_->inDoubt_;
   nextInDoubt_ = std::exchange(model_->inDoubt_, this);
   if (nextInDoubt_) nextInDoubt_->inDoubtAt_ = &nextInDoubt_;
@@ -58,6 +59,7 @@ void kxShell::Trust() {
 }
 
 void kxShell::Doubt(kxTpElem* member) {
+  model_->Doubt();
   if (!inDoubtAt_ && !model_->doubts_.Add(member)) Doubt();
 }
 void kxShell::Trust(kxTpElem* member) { model_->doubts_.Remove(member); }

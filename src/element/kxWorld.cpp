@@ -347,5 +347,19 @@ kxStat kxWorld::IsValid() const {
 }
 
 kxStat kxWorld::IsStillValid() {
-  return CheckModels([](kxModel* model) { return model->IsStillValid(); });
+  const std::array eps{eps_.Eps1(), eps_.Tol1(), eps_.Eps0()};
+  areModelsInDoubt_ |= std::exchange(checkedEps_, eps) != eps;
+  if (areModelsInDoubt_) {
+    const kxStat stat = CheckModels([](kxModel* model) { return model->IsStillValid(); });
+    areModelsInDoubt_ = stat != kxStatOk;
+    return stat;
+  }
+  kxStat stat = kxStatOk;
+  for (std::size_t i = doubts_.All().size(); i-- > 0;) {
+    kxModel* const model = static_cast<kxModel*>(doubts_.All()[i]);
+    const kxStat own = model->IsStillValid();
+    if (own == kxStatOk) doubts_.Remove(model);
+    stat = kxWorse(stat, own);
+  }
+  return stat;
 }

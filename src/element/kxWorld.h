@@ -15,6 +15,7 @@
 class kxWorld final : public kxTpEnv {
   KX_EDITORS
   friend class kxElem;
+  friend class kxModel;
 
  public:
   static void* operator new(std::size_t size);
@@ -125,6 +126,9 @@ class kxWorld final : public kxTpEnv {
   std::uint64_t tempsStored_ = 0;
   std::int32_t maxModelId_ = 0;
   std::unique_ptr<kxElHashWld> models_;
+  bool areModelsInDoubt_ = false;
+  kxDoubts doubts_;                        // single models
+  std::array<double, 3> checkedEps_ = {};  // the tolerances with which IsStillValid last ran
 };
 
 extern kxWorld* kx_World;

@@ -181,6 +181,14 @@ TEST_F(StepTest, TheShortCheckPassesOverTheOtherLinksOfAGroup) {
   }
 }
 
+TEST_F(StepTest, TheShortCheckPassesOverOtherModels) {
+  const Scene one = NewLeaf(), other = NewLeaf();
+  kxTestAccess::SetID(one.model, 0);
+  EXPECT_EQ(EmptyStep(other.model), "");
+  kxTestAccess::SetID(one.model, 1);
+  EXPECT_EQ(kx_World->IsValid(), kxStatOk);
+}
+
 // One operation on a valid model, or many.
 TEST_F(StepTest, TheShortCheckFindsWhatTheFullOneDoes) {
   kxModel* const model = NewModel(kxMdlPlain);
