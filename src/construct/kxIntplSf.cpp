@@ -236,14 +236,12 @@ kxSurface Interpolate(const kxBound& bound, kxIpType type, kxBool force, const a
   const int n = bound.Size();
   if (n < 4 || (n > 4 && type == kxIpPatch)) return kxSurface();
   kxSfLib* const library = kx_World->SfLib();
-  try {
+  return kxOrEmpty([&] {
     if (n == 4 && HasNurbsSide(bound)) return library->Nurbs(bound);
     const kxArray<kxSurface> surfaces = library->NGreg3(sides(), type, force);
     kxAssert(surfaces.Size() == 1);
     return surfaces[0];
-  } catch (const NIMError&) {
-    return kxSurface();
-  }
+  });
 }
 
 // The plane of the outline; where it has none, and with interpolate, what bent(force) makes. A small outline

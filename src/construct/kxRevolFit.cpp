@@ -75,11 +75,7 @@ kxSurface Swept(const kxCurve& bottom, const kxCurve& top, const kxCurve& left, 
   if (!angles.Size() || kxIsNetTooLarge(angles.Size(), kxCubicCount(left))) return kxSurface();
 
   const kxCurve profile = left.Planar(origin, y);
-  try {
-    return kxSurface().Revol(profile, origin, axis, angles, 0.0);
-  } catch (const NIMError&) {
-    return kxSurface();
-  }
+  return kxOrEmpty([&] { return kxSurface().Revol(profile, origin, axis, angles, 0.0); });
 }
 
 // The control points of a composite surface, to fit its boundary to the sides.

@@ -147,6 +147,8 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
 
   // For display. Empty when the curve cannot be drawn; it never raises a kernel error.
   kxPolyln Polyline(kxTsType type, int count, double tol, int mode) const;
+  // The same, but exhausted memory is raised: it says nothing of the curve.
+  kxPolyln Drawn(kxTsType type, int count, double tol, int mode) const;
   kxBox BndBox(kxBoxType type, int mode) const;
 
   // The canonical form: 3 vectors (0, 0, 0), start, end of a line, or 6 vectors of an exact circle

@@ -10,15 +10,21 @@
 
 kxPolyln kxCurve::Polyline(kxTsType type, int count, double tol, int mode) const {
   try {
+    return Drawn(type, count, tol, mode);
+  } catch (const NIMError&) {
+    return kxPolyln();
+  }
+}
+
+kxPolyln kxCurve::Drawn(kxTsType type, int count, double tol, int mode) const {
+  return kxOrEmpty([&] {
     kxAssert(type != kxTsNone && count >= 1 && tol >= 0 && mode >= -2);
     if (count < 2) tol = 0;
     const kxModel* const model = CvMdl();
     if (!model) return subPolyline(type, count, tol, mode);
     const kxEpsGuard eps(kxEpsKind::EpsMdl, model->MdlTol());
     return subPolyline(type, count, tol, mode);
-  } catch (const NIMError&) {
-    return kxPolyln();
-  }
+  });
 }
 
 kxPolyln kxCurve::subPolyline(kxTsType type, int count, double tol, int) const {

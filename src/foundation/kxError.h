@@ -86,6 +86,18 @@ NIM_OKB_ERRORS(X)
 // For a handler that takes an error for an answer about the geometry: exhausted memory is none.
 bool kxIsNoMemory(const NIMError& error) noexcept;
 
+// What work returns, or an empty result when it raises an error of the given class. Exhausted memory is
+// raised all the same.
+template <class Error = NIMError, class Work>
+auto kxOrEmpty(Work work) -> decltype(work()) {
+  try {
+    return work();
+  } catch (const Error& error) {
+    if (kxIsNoMemory(error)) throw;
+    return {};
+  }
+}
+
 // The answer of an operation that its class or level doesn't offer.
 [[noreturn, gnu::cold]] void kxNoModule(std::source_location place = std::source_location::current());
 

@@ -266,7 +266,7 @@ void Walk::EdgeOnItsOwn(const kxEdge& edge) {
 }
 
 kxPolyln Walk::Polyline(const kxCurve& curve) const {
-  kxPolyln line = curve.Polyline(settings_.tsType, settings_.count, settings_.tolerance, settings_.mode);
+  kxPolyln line = curve.Drawn(settings_.tsType, settings_.count, settings_.tolerance, settings_.mode);
   if (RunLength(line) <= 0) Trace(" PAS DE VISU POUR L'EDGE.\n");
   return line;
 }

@@ -9,16 +9,6 @@ inline constexpr double kxApxShapeTol = 0.01;  // arcs and revolutions are recog
 inline constexpr double kxApxLengthShare = 0.05;    // no piece may be off by more of its length, or by Tol1
 inline constexpr std::size_t kxApxClosedKnots = 4;  // the fewest knots that a closed direction keeps
 
-// What build returns, or an empty result when it raises an error of the given class.
-template <class Error = NIMError, class Build>
-auto kxOrEmpty(Build build) -> decltype(build()) {
-  try {
-    return build();
-  } catch (const Error&) {
-    return {};
-  }
-}
-
 // How a simpler curve or surface is looked for.
 struct kxApxRequest {
   double tol = 0;

@@ -143,13 +143,13 @@ kxBox kxSurface::subBndBox(kxBool faceBox, kxBoxType type) const {
   const kxFace* const face = SfFc();
   kxAssert(data_ || (TstAuto() && face));
   if (faceBox && type != kxBoxWhole && face) return FaceBox(*face, type);
-  try {
+  const kxBox own = kxOrEmpty([&] {
     const kxSfIntpl guard(this, kxTrue);
     const bool isOwn = data_ && !(faceBox && face && data_->SfType() == kxSfIsPlane);
-    if (isOwn) return WholeBox(type, face ? SfMdl()->MdlTol() : kxCurEps().Eps1());
-  } catch (const NIMError&) {
-    kxAssert(face != nullptr);
-  }
+    return isOwn ? WholeBox(type, face ? SfMdl()->MdlTol() : kxCurEps().Eps1()) : kxBox();
+  });
+  if (own.IsActive()) return own;
+  kxAssert(face != nullptr);
   return FaceBox(*face, type);
 }
 

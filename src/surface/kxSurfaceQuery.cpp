@@ -233,10 +233,8 @@ kxBool kxSurface::IsRev(const kxArray<kxBound>& bounds) const {
                        data->SfType() != kxSfIsGregory;
   if (!canFold || !isFolded()) return TstNorm() != (bounds[0].Normal() * normal < 0);
 
-  try {
+  return kxOrEmpty([&]() -> kxBool {
     const kxBound inParameters = library->ProjBnd(bounds[0], *this, kxTsTwo, 2, 0);
     return inParameters.Size() && TstNorm() != (inParameters.Normal().Z() < 0);
-  } catch (const NIMError&) {
-    return kxFalse;
-  }
+  });
 }

@@ -296,9 +296,8 @@ TEST_F(Tessellator, LeavesNothingBehind) {
   const Store first = Run();
   EXPECT_THROW(Run(&refusing), int);
   check();
-  NIMKnlTessStore deaf;
-  FailEachAllocation([&] { Run(&deaf); }, check, true);
-  const Store second = Run();
+  Store second;
+  FailEachAllocation([&] { second = Run(); }, check);
   EXPECT_EQ(second.calls, first.calls);
   EXPECT_TRUE(std::ranges::equal(first.soup.points, second.soup.points,
                                  [](auto& a, auto& b) { return a.IsSame(b, 0); }));

@@ -222,19 +222,17 @@ TEST_F(WithoutMemoryTest, AWriteGivesAllBytesOrLeavesTheOldOnes) {
                   });
 }
 
-TEST_F(WithoutMemoryTest, ARunRaisesOrMissesAFace) {
+TEST_F(WithoutMemoryTest, ARunGivesAllFacesOrRaises) {
   const MeshStore whole = Draw(&document, 1);
   const auto draw = [&]() -> std::optional<MeshStore> {
     try {
       return Draw(&document, 1);
     } catch (const NIMError&) {
-    } catch (const std::bad_alloc&) {
+      return {};
     }
-    return {};
   };
   WithEachRefusal(draw, [&](const std::optional<MeshStore>& drawn, bool wasRefused) {
-    const bool isWhole = drawn && drawn->soup.triangles == whole.soup.triangles;
-    EXPECT_TRUE(isWhole || (wasRefused && (!drawn || drawn->faces < whole.faces)));
+    EXPECT_TRUE(drawn ? drawn->soup.triangles == whole.soup.triangles : wasRefused);
     EXPECT_TRUE(State() == before);
   });
 }

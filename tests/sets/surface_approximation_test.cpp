@@ -343,7 +343,6 @@ TEST_F(SurfaceApproximation, TakesOnlyTheCompositesOfFaces) {
   });
 }
 
-// Some steps answer a lack of memory by giving up their candidate.
 TEST_F(SurfaceApproximation, CanBeCancelledWhenMemoryRunsOut) {
   kxHstOp* const history = kx_World->HstOp();
   for (const kxSurface& given : {CompositeSurface(3, 2, Bicubic), CompositeSurface(8, 2, Cylinder(2, pi))}) {
@@ -356,8 +355,7 @@ TEST_F(SurfaceApproximation, CanBeCancelledWhenMemoryRunsOut) {
                          history->LcCancel(model);
                          EXPECT_EQ(Dump(model), before);
                          history->LcOpen(model, kxTrue, 0);
-                       },
-                       true);
+                       });
     history->LcClose(model, nullptr);
     EXPECT_EQ(Pieces(*model->FindFc(id)->FcSf()), 1);
   }

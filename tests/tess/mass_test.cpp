@@ -5,6 +5,7 @@
 #include "euler/kxEuler.h"
 #include "foundation/kxMatrix.h"
 #include "mesh/kxPolygon.h"
+#include "support/failing_heap.h"
 #include "support/maths.h"
 #include "support/raised.h"
 #include "support/world.h"
@@ -98,6 +99,11 @@ TEST_F(MassTest, AreasFollowTheTransform) {
   EXPECT_NEAR(area, 24, 1e-12);
   ASSERT_TRUE(Area(kxMatrix().Scale(1, 1, 2)));
   EXPECT_NEAR(area, 10, 1e-12);
+}
+
+TEST_F(MassTest, AFaceForWhichMemoryRunsOutIsNotLeftOut) {
+  EXPECT_GT(FailEachAllocation([&] { Area(kxMatrix()); }, [] {}), 6);
+  EXPECT_EQ(area, 6);
 }
 
 TEST_F(MassTest, AFaceThatCannotBeMeshedIsNoSuccess) {
