@@ -182,9 +182,6 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
 
   // The data during one query, that of an Auto curve included.
   class Held;
-  // A question about the shape, asked of the data with a tolerance.
-  template <class Question>
-  kxBool Ask(double tol, const Question& question) const;
 
   void copyMember(const kxCurve& source, kxBool noList);
   void NeedData() const { kxAssert(data_ != nullptr); }

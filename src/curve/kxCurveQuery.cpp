@@ -76,20 +76,16 @@ int kxCurve::Segment(kxDoubleAry* knots, kxArray<kxVector>* points, kxArray<kxVe
   return Held(this)->Segment(knots, points, vectors);
 }
 
-template <class Question>
-kxBool kxCurve::Ask(double tol, const Question& question) const {
-  const Held data(this);
-  if (tol > 0) return question(data, tol);
-  const auto box = [&] { return data->BndBox(0); };
-  return kxAskRounded(CvTol(), box, [&](double t) { return question(data, t); });
-}
-
 kxBool kxCurve::OnPlane(const kxVector& p, const kxVector& normal, double tol) const {
-  return Ask(tol, [&](const Held& data, double t) { return data->OnPlane(p, normal, t); });
+  const Held data(this);
+  const auto box = [&] { return data->BndBox(0).Resize(p); };
+  return kxAskRounded(tol, CvTol(), box, [&](double t) { return data->OnPlane(p, normal, t); });
 }
 
 kxBool kxCurve::IsPlanar(kxVector* p, kxVector* normal, double tol) const {
-  return Ask(tol, [&](const Held& data, double t) { return data->IsPlanar(p, normal, t); });
+  const Held data(this);
+  const auto box = [&] { return data->BndBox(0); };
+  return kxAskRounded(tol, CvTol(), box, [&](double t) { return data->IsPlanar(p, normal, t); });
 }
 
 kxBool kxCurve::IsDegen(kxVector* p, double tol) const {
@@ -101,7 +97,9 @@ kxBool kxCurve::IsDegen(kxVector* p, double tol) const {
 
 kxBool kxCurve::IsLine(kxVector* start, kxVector* end, double tol, int) const {
   if (TstDir()) std::swap(start, end);
-  return Ask(tol, [&](const Held& data, double t) { return data->IsLine(start, end, t); });
+  const Held data(this);
+  const auto box = [&] { return data->BndBox(0); };
+  return kxAskRounded(tol, CvTol(), box, [&](double t) { return data->IsLine(start, end, t); });
 }
 
 kxBool kxCurve::IsCirc(kxVector* centre, kxVector* x, kxVector* y, kxVector* normal, double* radius,
@@ -152,11 +150,10 @@ kxBool kxCurve::IsSame(const kxCurve& other, kxBool geometric, double tol) const
     if (!StrPnt().IsSame(other.StrPnt(), t) || !EndPnt().IsSame(other.EndPnt(), t)) return false;
     return Follows(*data_, *other.data_, sameDir, t) && Follows(*other.data_, *data_, sameDir, t);
   };
-  if (tol > 0) return isSame(tol);
   const double exact = std::max(CvTol(), other.CvTol());
-  if (!geometric) return isSame(exact);
+  if (!geometric) return isSame(tol > 0 ? tol : exact);
   const auto box = [&] { return data_->BndBox(0); };
-  return kxAskRounded(exact, box, isSame);
+  return kxAskRounded(tol, exact, box, isSame);
 }
 
 // Both ends must lie on the line from one end vector before the joint to one behind it; they need not meet.

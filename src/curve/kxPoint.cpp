@@ -176,7 +176,8 @@ kxBool kxPoint::IsSame(const kxPoint& other) const {
 
 kxBool kxPoint::OnPlane(const kxVector& p, const kxVector& normal) const {
   kxAssert(SpType() == kxSpModel);
-  return Data().OnPlane(p, normal, PtTol());
+  const auto box = [&] { return Data().BndBox(0).Resize(p); };
+  return kxAskRounded(PtTol(), box, [&](double tol) { return Data().OnPlane(p, normal, tol); });
 }
 
 kxIntStat kxPoint::IntPtPt(const kxPoint& other, kxPoint* result) const {

@@ -104,6 +104,7 @@ class kxPoint final : public kxPrmHandle<kxPoint, kxPtData> {
 
   kxBox BndBox(int mode) const;
   kxBool IsSame(const kxPoint& other) const;  // within the larger of the two tolerances
+  // Within its tolerance, or what a file may have rounded off.
   kxBool OnPlane(const kxVector& p, const kxVector& normal) const;
   kxIntStat IntPtPt(const kxPoint& other, kxPoint* result) const;
 

@@ -123,6 +123,12 @@ auto kxAskRounded(double exact, const Box& box, const Question& question) {
   return answer;
 }
 
+// The same, unless the caller gives a tolerance: one above 0 decides alone.
+template <class Box, class Question>
+auto kxAskRounded(double given, double exact, const Box& box, const Question& question) {
+  return given > 0 ? question(given) : kxAskRounded(exact, box, question);
+}
+
 // How near a shape in the box must come to a flat, a straight, a round or another shape to count as that: the
 // given tolerance, but never more than a share of the shape's size. Tol1 alone would be a millimetre in a
 // model that is built in metres. What a file rounds off is always near.

@@ -107,13 +107,23 @@ std::string SmoothJoints(kxShell* shell) {
 }
 
 std::string Shapes(kxShell* shell) {
-  int lines = 0, flat = 0;
+  int lines = 0, flat = 0, onPlanes = 0, alike = 0;
   for (const kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd()) {
+    const kxCurve& curve = *edge->EdCv();
     kxVector p, normal;
-    lines += edge->EdCv()->IsLine(nullptr, nullptr, 0);
-    flat += edge->EdCv()->IsPlanar(&p, &normal, 0) && edge->EdCv()->OnPlane(p, normal, 0);
+    lines += curve.IsLine(nullptr, nullptr, 0);
+    if (curve.IsLine(nullptr, nullptr, 0) || !curve.IsPlanar(&p, &normal, 0)) continue;
+    flat += curve.OnPlane(p, normal, 0);
+    for (const kxVertex* vertex = shell->TopVx(); vertex; vertex = vertex->NextVx())
+      onPlanes += vertex->VxPt()->OnPlane(p, normal);
+    for (const kxEdge* other = edge->NextEd(); other; other = other->NextEd()) {
+      for (const kxHalf* half : {other->LfHf(), other->RtHf()}) {
+        kxCurve moved = half->Curve3D().Copy();
+        alike += curve.IsSame(moved.Move(curve.StrPnt() - moved.StrPnt()), kxTrue, 0);
+      }
+    }
   }
-  return std::to_string(lines) + " lines, " + std::to_string(flat) + " flat";
+  return testing::PrintToString(std::array{lines, flat, onPlanes, alike});
 }
 
 std::string Volume(kxShell* shell) {
