@@ -30,6 +30,7 @@ class kxNewFile {
 
  private:
   int CreateDraft(unsigned permissions);
+  void Open(int file);
 
   std::FILE* file_ = nullptr;
   kxPath target_;

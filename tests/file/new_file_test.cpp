@@ -193,6 +193,17 @@ TEST_F(NewFile, LeavesTheOldFileAndNoOtherWhenItFails) {
   EXPECT_EQ(folder.Files(), 1);
 }
 
+TEST_F(NewFile, GetsNothingOfWhatIsPrintedToClosedStreams) {
+  const auto save = [&] {
+    for (int stream = 0; stream < 3; ++stream) close(stream);
+    kxNewFile file(target.c_str());
+    for (int stream = 0; stream < 3; ++stream) dprintf(stream, "a line");
+    return file.Write("new", 3) && file.Commit() ? 0 : 1;
+  };
+  EXPECT_EXIT(_exit(save()), testing::ExitedWithCode(0), "");
+  EXPECT_EQ(BytesOf(target), "new");
+}
+
 TEST_F(NewFile, WritesAPipeInPlace) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
