@@ -14,9 +14,17 @@
 
 namespace {
 
-// Points and vectors of records are rounded to steps, and those within a step share an entry. A step is 1e-6,
-// or Eps1 where the host has lowered that: in metres 1e-6 would bend small shapes.
+// Points of records are rounded to steps, and those within a step share an entry. A step is 1e-6, or Eps1
+// where the host has lowered that: in metres 1e-6 would bend small shapes.
 double StepsInUnit() { return std::clamp(1 / kxCurEps().Eps1(), 1e6, 1e9); }
+
+// Vectors are rounded as single precision rounds the largest of their coordinates. Fixed steps would turn the
+// short ones, and with them shapes that reach much farther.
+double StepsInUnit(const kxVector& vector) {
+  constexpr double least = 0x1p-7;  // a smaller one has the steps of this, some 1e-9: the rest is noise
+  const double largest = std::max({least, std::abs(vector.X()), std::abs(vector.Y()), std::abs(vector.Z())});
+  return std::ldexp(1, FLT_MANT_DIG - 1 - std::ilogb(largest));
+}
 
 auto SortKey(const kxVector& v) { return std::tuple(v.X(), v.Y(), v.Z()); }
 
@@ -130,24 +138,30 @@ void kxPrwPointTable::LoopIdx(const kxLoop& loop, kxList<int>& indices) const {
   });
 }
 
-void kxPrwPointTable::AddCrd(const kxVector& value, int* index, kxList<Pending>& list) {
-  const auto toStep = [steps = StepsInUnit()](double x) { return std::floor(x * steps + 0.5) / steps; };
+void kxPrwPointTable::AddCrd(const kxVector& value, double steps, int* index, kxList<Pending>& list) {
+  const auto toStep = [steps](double x) { return std::floor(x * steps + 0.5) / steps; };
   list.push_back({kxRoundFlt(Rounded(value, toStep)), index});
 }
 
-void kxPrwPointTable::FlushCrd(kxList<Pending>& list) {
+void kxPrwPointTable::AddPnt(const kxVector& point, int* index) {
+  AddCrd(point, StepsInUnit(), index, points_);
+}
+void kxPrwPointTable::AddVec(const kxVector& vector, int* index) {
+  AddCrd(vector, StepsInUnit(vector), index, vectors_);
+}
+
+void kxPrwPointTable::FlushCrd(kxList<Pending>& list, double near) {
   std::ranges::sort(list, {}, [](const Pending& pending) { return SortKey(pending.value); });
   const std::size_t first = table_.size();
-  const double step = 1 / StepsInUnit();
   for (const Pending& pending : list) {
-    if (table_.size() == first || !pending.value.IsSame(table_.back(), step)) table_.push_back(pending.value);
+    if (table_.size() == first || !pending.value.IsSame(table_.back(), near)) table_.push_back(pending.value);
     *pending.index = static_cast<int>(table_.size() - 1);
   }
 }
 
 kxArray<kxVector> kxPrwPointTable::Finish() {
-  FlushCrd(points_);
-  FlushCrd(vectors_);
+  FlushCrd(points_, 1 / StepsInUnit());
+  FlushCrd(vectors_, 0);
   if (table_.size() > INT_MAX) kxErrOverflow().Throw(__FILE__, __LINE__);
   return kxArray<kxVector>(table_.data(), static_cast<int>(table_.size()), 1);
 }

@@ -35,8 +35,8 @@ class kxPrwPointTable {
   std::span<const Twin> Twins() const { return twins_; }
 
   // The index is stored by Finish: its place must live until then.
-  void AddPnt(const kxVector& point, int* index) { AddCrd(point, index, points_); }
-  void AddVec(const kxVector& vector, int* index) { AddCrd(vector, index, vectors_); }
+  void AddPnt(const kxVector& point, int* index);
+  void AddVec(const kxVector& vector, int* index);
 
   kxArray<kxVector> Finish();
 
@@ -48,8 +48,8 @@ class kxPrwPointTable {
 
   void NumberVerts(std::span<const kxVertex* const> sorted, std::span<const kxHalf* const> split);
   kxList<const kxHalf*> SplitEdges(const kxShell& shell) const;
-  static void AddCrd(const kxVector& value, int* index, kxList<Pending>& list);
-  void FlushCrd(kxList<Pending>& list);
+  static void AddCrd(const kxVector& value, double steps, int* index, kxList<Pending>& list);
+  void FlushCrd(kxList<Pending>& list, double near);
 
   kxList<kxVector> table_;
   kxPtrMap<kxVertex, int> vertices_;

@@ -18,8 +18,8 @@ constexpr double largestMove = 10;    // in Tol1: how far flattening may move a 
 constexpr double largestWarp = 1e-3;  // and at most this share of the face's size
 constexpr double largestKink = 0.01;  // in radians: what smoothing may take out
 constexpr std::size_t patchCorners = 4;
-constexpr double widestGap = 0.1;  // in radii, between the ends of a nearly whole circle
-constexpr int ringRounds = 10;     // until the turns of a closed path fit together
+constexpr double widestGap = 1;  // in radii, between the ends of a nearly whole circle
+constexpr int ringRounds = 10;   // until the turns of a closed path fit together
 
 const kxVector& Start(const kxHalf* half) { return half->HfVx()->VxPt()->PosPrm(); }
 

@@ -8,6 +8,7 @@
 
 #include "basic/kxBasic.h"
 #include "element/kxAtNames.h"
+#include "file/kxPrwBodyR.h"
 #include "file/kxPrwBodyW.h"
 #include "file/kxPrwFile.h"
 #include "foundation/kxLog.h"
@@ -281,6 +282,15 @@ const struct Shape {
     {"torus on the far side",
      [] {
        return Sheet(Turned({{9, 0, -2}, {9, 0, 0}, 4}, kxRvlTorus, -1));
+     }},
+    {"low cylinder", [] { return Sheet(Turned(Profile::Cylinder(80, 0.02), kxRvlCylinder)); }},
+    {"shallow dome",
+     [] {
+       return Sheet(Turned({{60, 0, 1000}, {}, 0.05}, kxRvlSphere));
+     }},
+    {"crowned disc",
+     [] {
+       return Sheet(Turned({{60, 0, 1000}, {2, 0, 0}, 0.05}, kxRvlTorus));
      }},
     {"branched and loose wires",
      [] {
@@ -624,11 +634,46 @@ TEST_F(Writing, CopiesAreReferencesWithTheirOwnNormals) {
   }
 }
 
+// A hull in thousands of panels would else open with thousands of nets.
+TEST_F(Writing, FacesOnOneSurfaceShareItAgain) {
+  kxShell* const master = Sheet(Saddle());
+  Body({master});
+  for (int i = 0; i < 3; ++i) Euler()->CpyShl(master), Euler()->NegShl(Euler()->CpyShl(master));
+  std::set<const kxSfData*> nets;
+  for (const kxShell* shell : ReadBack(Written(model))->AllShl()) nets.insert(shell->TopSf()->SfData());
+  EXPECT_EQ(nets.size(), 2u);  // one for each side
+}
+
+// Where sewing has closed a gap, the circle may lie beside the end of its curve, and that beside the vertex.
+TEST_F(Writing, AnArcALittleBesideItsVerticesComesBack) {
+  constexpr double radius = 10, gap = 0.9e-6;
+  kxCurve arc = Arc(radius * xAxis, {}, zAxis, 2);
+  const kxVector exact[] = {{1, radius - gap, 0}, {}, xAxis, yAxis, zAxis, {2, 0, 0}};
+  ASSERT_TRUE(arc.SetCano(exact, 6));
+  const double outwards = 1 + gap / radius;
+  kxShell* const wire = Wire({outwards * arc.StrPnt(), outwards * arc.EndPnt()}, {0, 1, -1});
+  Bend(wire->TopEd()->LfHf(), arc);
+  Body({wire});
+  ExpectRoundTrip(model);
+}
+
+TEST_F(Writing, TheRecordOfACircleTellsAtWhichEndItStarts) {
+  const kxCurve arc = ExactArc(2);
+  for (const bool startsFirst : {true, false}) {
+    const kxVector a = At(arc, startsFirst ? 0 : 1), b = At(arc, startsFirst ? 1 : 0);
+    kxVector centre, normal;
+    kxArray<kxVector> exact;
+    const kxPrwPtr<kxPrwCurv> record = kxPrwBodyW::GetCirc(&arc, a, b, &centre, &normal);
+    const kxCurve back = kxPrwBodyR::GenCirc(a, b, centre, &normal, record, &exact);
+    for (const double t : {0.0, 0.5, 1.0}) EXPECT_TRUE(At(back, t).IsSame(At(arc, t), 1e-4)) << startsFirst;
+  }
+}
+
 // Rounding gives the short chord between its ends any direction. One that SetCano takes for whole starts a
 // little beside its start when it runs backwards.
 TEST_F(Writing, ANearlyWholeCircleStaysInItsPlace) {
   for (const kxVector& place : {kxVector(), {70.1, -31.3, 90.7}}) {
-    for (double gap = 1e-8; gap < 0.1; gap *= 3) {
+    for (double gap = 1e-8; gap < 1; gap *= 3) {
       model = NewModel(kxMdlPlain);
       kxShell* const ring = Wire(Exact(Arc(10 * xAxis, {}, zAxis, 2 * pi - gap)).RevDir());
       Euler()->RotShl(ring, {}, kxVector(2, 3, 6) / 7, 1);
@@ -637,7 +682,7 @@ TEST_F(Writing, ANearlyWholeCircleStaysInItsPlace) {
       const kxCurve &arc = *ring->TopEd()->EdCv(),
                     &back = *ReadBack(Written(model))->TopShl()->TopEd()->EdCv();
       for (const double t : {0.0, 0.25, 0.5, 0.75, 1.0})
-        EXPECT_TRUE(At(back, t).IsSame(At(arc, t), 1e-4)) << "gap " << gap << " at " << t;
+        EXPECT_TRUE(At(back, t).IsSame(At(arc, t), 2e-5)) << "gap " << gap << " at " << t;
     }
   }
 }
@@ -946,7 +991,7 @@ TEST_F(Writing, ARefusalKeepsTheOldFileAndTheCurrentModel) {
        false, "Edge"},
       {"a cylinder lower than the steps of the file",
        [](kxGroup* body) {
-         const Profile wall = Profile::Cylinder(3e-4, 1.2e-6);
+         const Profile wall = Profile::Cylinder(3e-4, 0.9e-6);
          Euler()->AddShl(body, Sheet(Turned(wall, kxRvlCylinder)), nullptr);
        },
        "Assert", false, "Face"},
