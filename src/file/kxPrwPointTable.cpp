@@ -57,6 +57,12 @@ bool IsWholeCircle(const kxEdge& edge) {
   return circle && circle->angle > std::numbers::pi;
 }
 
+// Whether a face has a loop that is the edge, run both ways: as a ball with one seam.
+bool IsWholeLoop(const kxEdge& edge) {
+  return edge.EdShl()->ShlSs() && edge.LfHf()->NextHf() == edge.RtHf() &&
+         edge.RtHf()->NextHf() == edge.LfHf();
+}
+
 }  // namespace
 
 kxVector kxRoundFlt(const kxVector& v) {
@@ -88,7 +94,7 @@ kxList<const kxHalf*> kxPrwPointTable::SplitEdges(const kxShell& shell) const {
     const bool isClosed = edge->LfHf()->HfVx() == edge->RtHf()->HfVx();
     const bool isParallel =
         (i > 0 && byEnds[i - 1].first == ends) || (i + 1 < byEnds.size() && byEnds[i + 1].first == ends);
-    if (isClosed || isParallel || IsWholeCircle(*edge)) split.push_back(edge->LfHf());
+    if (isClosed || isParallel || IsWholeLoop(*edge) || IsWholeCircle(*edge)) split.push_back(edge->LfHf());
     if (isClosed) split.push_back(edge->RtHf());
   }
   std::ranges::sort(split, {}, [this](const kxHalf* half) {

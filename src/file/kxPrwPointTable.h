@@ -17,7 +17,8 @@ kxVector kxRoundFlt(const kxVector& v);
 //
 //   closed:   a -- a' ~~~~~ a" -- a         parallel:   a -- a' ~~~~~ b
 //
-// So does a whole circle between two vertices in one place: it could be taken for an arc without extent.
+// So does a whole circle between two vertices in one place, which could be taken for an arc without extent,
+// and an edge that is a loop by itself, run both ways: the loop of a face needs three vertices.
 //
 // They exist in the file only. The reader removes them, and the model that is written never has them.
 class kxPrwPointTable {

@@ -275,6 +275,16 @@ const struct Shape {
      [] {
        return Sheet(Turned({{4, 0, -3}, {}, 1.5}, kxRvlSphere).Reverse());
      }},
+    {"ball with one seam",
+     [] {
+       const Profile seam = Profile::Sphere(4);
+       kxPoint south = PointAt(seam.At(0)), north = PointAt(seam.At(1));
+       kxCurve curve = Exact(seam.Curve());
+       kxHalf* const half = Euler()->Msss(kxSsAll, &south, nullptr);
+       Euler()->Mev(half, &north, &curve);
+       Euler()->Tsf(half->HfLp()->LpFc(), Exact(seam.Turned()));
+       return half->HfVx()->VxShl();
+     }},
     {"torus",
      [] {
        return Sheet(Turned({{9, 0, -2}, {9, 0, 0}, 4}, kxRvlTorus));
@@ -977,15 +987,6 @@ TEST_F(Writing, ARefusalKeepsTheOldFileAndTheCurrentModel) {
       {"an open step", [](kxGroup*) {}, "HstOpened", true, ""},
       {"beyond single precision", [](kxGroup* body) { Euler()->SclShl(body->TopShl(), {}, 1e38); }, "Assert",
        false, "Shell"},
-      {"a face whose loop is one edge run both ways",
-       [](kxGroup* body) {
-         kxPoint from = PointAt({}), to = PointAt(xAxis);
-         kxHalf* const half = Euler()->Msss(kxSsAll, &from, nullptr);
-         Euler()->Mev(half, &to, nullptr);
-         Euler()->Tsf(half->HfLp()->LpFc(), kxSurface());
-         Euler()->AddShl(body, half->HfVx()->VxShl(), nullptr);
-       },
-       "Assert", false, "Face"},
       {"a curve that bulges beyond single precision",
        [](kxGroup* body) { Euler()->AddShl(body, Wire(Bow({}, xAxis, 1e39 * yAxis)), nullptr); }, "Assert",
        false, "Edge"},
