@@ -63,8 +63,7 @@ struct Tolerances {
   double near = 0, rounding = 0;
 
   static Tolerances Of(const kxBox& box) {
-    const double rounding = kxRounding(box);
-    return {std::max(kxNear(box), rounding), rounding};
+    return {kxNear(box), kxNear(box, kxRounding(box))};  // a coarse model may still have small shapes
   }
   Tolerances Widest(const Tolerances& other) const {
     return {std::max(near, other.near), std::max(rounding, other.rounding)};

@@ -679,6 +679,14 @@ TEST_F(Writing, TheRecordOfACircleTellsAtWhichEndItStarts) {
   }
 }
 
+TEST_F(Writing, SmallCurvesOfACoarseModelStayApart) {
+  Euler()->ChgTol(model, 0.05);
+  kxShell* const wire = NearlyEqualCurves();
+  Euler()->SclShl(wire, {}, 0.05);
+  Body({wire});
+  ExpectRoundTrip(model);
+}
+
 // Rounding gives the short chord between its ends any direction. One that SetCano takes for whole starts a
 // little beside its start when it runs backwards.
 TEST_F(Writing, ANearlyWholeCircleStaysInItsPlace) {
