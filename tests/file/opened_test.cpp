@@ -64,6 +64,15 @@ kxShell* TaperedBody() {  // with bent rims, half as large at the top, and strai
   return body.Sew();
 }
 
+// A sheet that an edge sweeps; the kernel fills it.
+kxShell* Swept(const kxCurve& edge, const kxVector& way) {
+  const kxCurve far = kxCurve(edge.Copy()).Move(way);
+  part::Faces sheet;
+  sheet.Add({edge, part::Straight(edge.EndPnt(), far.EndPnt()), far.RevDir(),
+             part::Straight(far.StrPnt(), edge.StrPnt())});
+  return sheet.Sew();
+}
+
 // Work. Each answers what came out, or the error that refused it.
 
 std::string JoinEdges(kxShell* shell) {  // where no other edge meets two of them
@@ -132,6 +141,20 @@ std::string Volume(kxShell* shell) {
   return std::to_string(std::lround(volume)) + " in volume";
 }
 
+std::string ExactFaces(kxShell* shell) {
+  int count = 0;
+  for (const kxFace* face = shell->TopFc(); face; face = face->NextFc()) {
+    if (!face->FcSf()) continue;
+    const kxSfIntpl held(face->FcSf(), kxFalse);
+    count += face->FcSf()->IsCano(nullptr, nullptr, kxTrue);
+  }
+  return std::to_string(count) + " exact";
+}
+
+std::string AlikeEdges(kxShell* shell) {
+  return std::to_string(Euler()->ChkTrsCv(shell, "_#Class", "_#Matrix", 0)) + " classes";
+}
+
 class OpenedPart : public WorldTest {};
 
 TEST_F(OpenedPart, TakesTheSameWork) {
@@ -161,6 +184,16 @@ TEST_F(OpenedPart, TakesTheSameWork) {
       {"a chain of smooth edges", Slot, SmoothJoints},
       {"edges of a solid", part::Make, Shapes},
       {"filled faces", TaperedBody, Volume},
+      {"a long rounded corner",
+       [] {
+         return Swept(Exact(Arc({2, 0, 0}, {}, zAxis, pi / 2)), {0, 0, 500});
+       },
+       ExactFaces},
+      {"edges that are alike",
+       [] {
+         return Swept(Wave(3), {0, 0, 9});
+       },
+       AlikeEdges},
   };
   for (const auto& [name, make, work] : cases) {
     for (const double away : {0.0, 300.0, 1500.0}) {
