@@ -139,7 +139,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   // With faceBox, the box of the face's boundary where that bounds the face.
   kxBox BndBox(kxBool faceBox, kxBoxType type, int = 0) const;
 
-  // Whether two surfaces have the same points; with sample, also when their data differ.
+  // Whether two surfaces have the same points; with sample, also when their data differ. A tolerance of 0 or
+  // below is Eps1, and with sample what a file may have rounded off.
   kxBool IsSame(const kxSurface& other, kxBool sample, double tol) const;
   kxBool IsRev(const kxArray<kxBound>& bounds) const;  // whether the normal is against the first boundary's
 

@@ -47,6 +47,51 @@ kxShell* Slot() {  // two lines and two half circles
   return slot.Sew();
 }
 
+kxShell* EndOfABentSheet() {  // over a surface of its own, cut at the bend
+  const kxVector corners[] = {{0, 0, 0}, {90, 0, 0}, {90, 0.5, 0}, {0.5, 0.5, 0}, {0.5, 70, 0}, {0, 70, 0}};
+  const double ends[] = {0, 0, 1, 1};
+  const kxVector net[] = {{0, 0, 0}, {90, 0, 0}, {0, 70, 0}, {90, 70, 0}};
+  kxShell* const shell = Polyhedron({corners, corners + 6}, {0, 1, 2, 3, 4, 5, -1});
+  const auto halfAt = [&](const kxVector& p) {
+    kxHalf* half = shell->TopSf()->SfFc()->OutLp()->LpHf();
+    while (!Place(half).IsSame(p, 0)) half = half->NextHf();
+    return half;
+  };
+  Euler()->Xsf(shell->TopSf()->SfFc(), kxSurface().Nurbs(1, 1, 2, 2, ends, ends, net, 0));
+  Euler()->Mef(halfAt(corners[0]), halfAt(corners[3]), nullptr);
+  return shell;
+}
+
+kxShell* BentStrip() {  // flat parts with a surface of their own, and round bends between
+  constexpr double length = 0.45, width = 0.7, radius = 0.35, angle = 0.8;
+  const kxVector y(0, width, 0);
+  const auto across = [&](const kxVector& p) { return part::Straight(p, p + y); };
+  part::Faces strip;
+  kxVector along(1, 0, 0);
+  kxCurve last = across({});
+  for (int i = 0; i < 12; ++i) {
+    const kxVector start = last.StrPnt();
+    kxCurve side = part::Straight(start, start + length * along);
+    kxSurface surface;
+    if (i % 2 == 0) {
+      const double ends[] = {0, 0, 1, 1};
+      const kxVector net[] = {start, side.EndPnt(), start + y, side.EndPnt() + y};
+      surface.Nurbs(1, 1, 2, 2, ends, ends, net, 0);
+    } else {
+      const kxVector axis(0, i % 4 == 1 ? 1 : -1, 0), centre = start + radius * (axis % along);
+      side = Exact(Arc(start, centre, axis, angle));
+      surface = Exact(kxSurface().Revol(last, centre, axis, kxDoubleAry(&angle, 1, 1), 1e-4));
+      along.Rotate(axis, angle);
+    }
+    const kxCurve next = across(side.EndPnt());
+    kxCurve back = side.Copy();
+    back.Move(y);
+    strip.Add({side, next, back.RevDir(), last.RevDir()}, surface);
+    last = next;
+  }
+  return strip.Sew();
+}
+
 kxShell* TaperedBody() {  // with bent rims, half as large at the top, and straight edges between
   const kxVector corners[] = {{0, 0, 0}, {60, 0, 0}, {25, 50, 0}};
   kxCurve low[3], high[3], rail[3];
@@ -87,6 +132,43 @@ std::string JoinEdges(kxShell* shell) {  // where no other edge meets two of the
   const kxCurve curve = shell->TopEd()->LfHf()->Curve3D();
   return std::to_string(std::lround(curve.Length(0, 1))) +
          (curve.IsLine(nullptr, nullptr, 0) ? " straight" : " long");
+}
+
+std::string JoinFaces(kxShell* shell) {
+  const auto isWithin = [](const kxEdge* edge) {
+    const kxFace *const left = edge->LfHf()->HfLp()->LpFc(), *const right = edge->RtHf()->HfLp()->LpFc();
+    return left != right && left->FcSf() && right->FcSf();
+  };
+  const kxEdge* edge = shell->TopEd();
+  while (!isWithin(edge)) edge = edge->NextEd();
+  Euler()->KillEd(edge->LfHf(), edge->RtHf(), nullptr, nullptr, nullptr);
+  double area = 0;
+  shell->SfArea(kxTsFull, 32, 0.1, kxMatrix(), &area);
+  return std::to_string(std::lround(area)) + " in area";
+}
+
+std::string RevolveEdges(kxShell* shell) {  // each that is bent and flat, about its chord
+  int count = 0;
+  for (const kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd()) {
+    const kxCurve& curve = *edge->EdCv();
+    const kxVector start = curve.StrPnt(), chord = curve.EndPnt() - start;
+    if (chord.IsZero(1) || curve.IsLine(nullptr, nullptr, 0) || !curve.IsPlanar(nullptr, nullptr, 0))
+      continue;
+    const double angle = 1;
+    kxSurface().Revol(curve, start, kxUnit(chord), kxDoubleAry(&angle, 1, 1), 1e-4);
+    ++count;
+  }
+  return std::to_string(count) + " revolved";
+}
+
+std::string SameSurfaces(kxShell* shell) {  // of neighbours
+  int count = 0;
+  for (const kxEdge* edge = shell->TopEd(); edge; edge = edge->NextEd()) {
+    const kxSurface *const left = edge->LfHf()->HfLp()->LpFc()->FcSf(),
+                           *const right = edge->RtHf()->HfLp()->LpFc()->FcSf();
+    count += left && right && left->IsSame(*right, kxTrue, 0);
+  }
+  return std::to_string(count) + " alike";
 }
 
 std::string SplitAtLineOfSurface(kxShell* shell) {  // of one that is stored
@@ -181,6 +263,9 @@ TEST_F(OpenedPart, TakesTheSameWork) {
       {"a quadratic edge", [] { return CutWire(Wave(2)); }, JoinEdges},
       {"a cubic B-spline edge", [] { return CutWire(Wave(3)); }, JoinEdges},
       {"a border", part::Make, SplitAtLineOfSurface},
+      {"edges as profiles", part::Make, RevolveEdges},
+      {"flat and round neighbours", BentStrip, SameSurfaces},
+      {"parts of a flat face", EndOfABentSheet, JoinFaces},
       {"a chain of smooth edges", Slot, SmoothJoints},
       {"edges of a solid", part::Make, Shapes},
       {"filled faces", TaperedBody, Volume},
