@@ -365,6 +365,25 @@ TEST_F(CurvedTest, APoleIsFoundWhereTheEdgesMissItByRounding) {
   EXPECT_EQ(FaultOf(TrimmedFace{sphere.Turned()}.Add(bound).Mesh(), WishFor(sphere, 3600 * pi, 0.2)), "");
 }
 
+TEST_F(CurvedTest, ATipMayMissTheAxis) {
+  const Profile shapes[] = {Profile::Line({10, 0, 0}, {0, 0, 15}),
+                            {{10, 0, 0}, {-20, 0, 0}, std::acos(2.0 / 3)}};
+  for (const Profile& shape : shapes) {
+    for (const double gap : {0.3, 4e-4, 2.6e-5, 2e-6}) {
+      for (const double modelTol : {1e-6, 0.02}) {
+        Profile blunt = shape;
+        blunt.start += gap * x, blunt.other += gap * x;
+        const kxBound bound = Sector().Bound(blunt);
+        bound[0] = bound[0].NoList(modelTol);
+        EXPECT_EQ(FaultOf(TrimmedFace{blunt.Turned()}.Add(bound).Mesh({.tol = 0.02}),
+                          WishFor(blunt, Sector().Area(blunt), 0.02)),
+                  "")
+            << shape.angle << ", off by " << gap << " in a model of " << modelTol;
+      }
+    }
+  }
+}
+
 TEST_F(CurvedTest, APoleWithoutNormalGetsThatOfItsTriangles) {
   const double knots[] = {0, 0, 0, 0, 1, 1, 1, 1};
   Points net;
