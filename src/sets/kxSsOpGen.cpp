@@ -55,7 +55,7 @@ void CompleteFaces(kxArray<kxFace*>& faces, const kxIntAry& faceOf, const kxArra
 void Straighten(kxEdge* edge, const kxCvData* side) {
   const kxCurve* const curve = edge->EdCv();
   if (!curve->CvData() || curve->CvData() == side) return;
-  if (!side->IsLine(nullptr, nullptr, kxRounding(side->BndBox(0)))) return;
+  if (!side->IsLine(nullptr, nullptr, kxNear(side->BndBox(0)))) return;
   const kxVector a = curve->StrPnt(), b = curve->EndPnt();
   const kxVector points[] = {a, (2 * a + b) / 3, (a + 2 * b) / 3, b};
   kx_World->Euler()->Xcv(edge, kxCurve().Bez3(points, 0.0));
