@@ -223,10 +223,14 @@ TEST_F(FoldedSurface, HasTheRoundedCornersOfItsEnds) {
                               return kxVector(radius * std::cos(turn), radius * std::sin(turn), 50 * v);
                             }).Surface();
     for (const double end : {0, 1}) {
-      double dist = 9;
-      const kxVector p = PointOf(sheet, end, 0) - kxVector(0, 0, 2e-6);
-      EXPECT_TRUE(sheet.ProjPnt(p, nullptr, nullptr, nullptr, &dist, kxTrue));
-      EXPECT_LE(dist, 3e-6) << whole;
+      for (const double height : {0.0, 0.05}) {  // also above a corner
+        double dist = 9;
+        kxVector p, up;
+        sheet.PosDrv(end, 0, &p, nullptr, nullptr, &up);
+        p += height * up - kxVector(0, 0, 2e-6);
+        EXPECT_TRUE(sheet.ProjPnt(p, nullptr, nullptr, nullptr, &dist, kxTrue));
+        EXPECT_LE(dist, height + 3e-6) << whole;
+      }
     }
   }
 }

@@ -212,12 +212,17 @@ TEST(Revolution, AFootBesideBothRangesIsRefused) {
   EXPECT_TRUE(project(1 + 1e-8, 4 + 1e-8, &u, &v));
   EXPECT_TRUE(u == 1 && v == 1);
 
-  revol->Move({500, 0, 0});  // where a file rounds off more
   kxVector corner, du, dv;
-  revol->PosDrv(1, 1, &corner, &du, &dv);
-  const kxVector beyond = 1e-4 * (du.Unit(0) + dv.Unit(0));
-  EXPECT_TRUE(revol->ProjPnt(corner + beyond, nullptr, &u, &v, nullptr, kxTrue, 0, kxFalse, 0, 0));
-  EXPECT_TRUE(u == 1 && v == 1);
+  const auto hasCorner = [&](double off) {
+    revol->PosDrv(1, 1, &corner, &du, &dv);
+    const kxVector beyond = off * (du.Unit(0) + dv.Unit(0));
+    return revol->ProjPnt(corner + beyond, nullptr, &u, &v, nullptr, kxTrue, 0, kxFalse, 0, 0) && u == 1 &&
+           v == 1;
+  };
+  revol->Move({500, 0, 0});  // where a file rounds off more
+  EXPECT_TRUE(hasCorner(1e-4));
+  revol->Move(-corner);  // the axis is still rounded
+  EXPECT_TRUE(hasCorner(5e-6));
 }
 
 // Every change gives the surface that it names, and leaves a record.
