@@ -247,7 +247,9 @@ kxSurface Interpolate(const kxBound& bound, kxIpType type, kxBool force, const a
 // The plane of the outline; where it has none, and with interpolate, what bent(force) makes. A small outline
 // can be within Tol1 of a plane and yet be bent: it is flat only if nothing else can be laid through it.
 kxSurface PlaneOr(const auto& outline, bool mayBend, bool interpolate, bool test, const auto& bent) {
-  const double tol = mayBend ? std::max(outline.Tol(), kxCurEps().Tol1()) : outline.Tol();
+  const kxBox origin(outline.Origin(), outline.Origin(), kxSpModel, 0);
+  const double near = std::max(kxCurEps().Tol1(), kxRounding(origin));  // Tol1 is lowered for fine meshes
+  const double tol = mayBend ? std::max(outline.Tol(), near) : outline.Tol();
   const PlaneFit fit = FitPlane(outline, tol, test);
   const bool isWithinTol = fit.plane.SfData() != nullptr;
   if (!mayBend || fit.isNear || !(isWithinTol || interpolate)) return fit.plane;

@@ -84,7 +84,7 @@ static double AfterOperations(const kxBox& box) {  // the rounding of its farthe
 
 double kxRounding(const kxBox& box) {
   if (box.SpType() != kxSpModel) return 0;  // files keep no parameters
-  return std::max(kxCurEps().EpsMdl(), std::min(kxCurEps().Tol1(), AfterOperations(box)));
+  return std::max(kxCurEps().EpsMdl(), std::min(kxCurEps().Tol1Set(), AfterOperations(box)));
 }
 
 double kxNear(const kxBox& box, double tol, double share) {

@@ -107,8 +107,8 @@ class kxBox {
 // farther apart.
 inline double kxRounding(const kxVector& p) { return kxCurEps().Eps1() + FLT_EPSILON * p.Length(); }
 
-// The same of a shape in the box, after a few operations on rounded points; Tol1 at most. The shape may have
-// been moved since, so it is no less than the tolerance of the current model.
+// The same of a shape in the box, after a few operations on rounded points; Tol1 at most, as it is set for
+// all meshes. The shape may have been moved since, so it is no less than the tolerance of the current model.
 double kxRounding(const kxBox& box);
 
 // What question(tolerance) answers about a shape, which the default tolerances of such questions heed: by the

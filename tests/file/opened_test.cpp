@@ -217,6 +217,14 @@ std::string Shapes(kxShell* shell) {
   return testing::PrintToString(std::array{lines, flat, onPlanes, alike});
 }
 
+std::string FineMeshes(kxShell* shell) {
+  const kxEpsGuard fine(kxEpsKind::Tol1, 1e-5);
+  int count = 0;
+  for (const kxFace* face = shell->TopFc(); face; face = face->NextFc())
+    count += face->FcSf()->Polygon(kxTrue, kxTriTriangle, kxExtNone, kxTsFull, 32, 0.001, 0).IdxSize() > 0;
+  return std::to_string(count) + " meshes";
+}
+
 std::string Volume(kxShell* shell) {
   double volume = 0;
   shell->Volume(kxTsFull, 32, 0.005, kxMatrix(), &volume, nullptr, nullptr);
@@ -268,6 +276,7 @@ TEST_F(OpenedPart, TakesTheSameWork) {
       {"parts of a flat face", EndOfABentSheet, JoinFaces},
       {"a chain of smooth edges", Slot, SmoothJoints},
       {"edges of a solid", part::Make, Shapes},
+      {"faces to mesh finely", part::Make, FineMeshes},
       {"filled faces", TaperedBody, Volume},
       {"a long rounded corner",
        [] {
