@@ -180,6 +180,7 @@ kxVector Levelled(const kxList<kxVector>& points, const kxVector& normal) {
 // The plane whose window covers the outer vertices and control points. Without test, any outline fits.
 PlaneFit FitPlane(const auto& outline, double tol, bool test) {
   const kxVector origin = outline.Origin();
+  const kxList<kxVector> points = OuterPoints(outline);
   kxVector chord, normal = outline.Normal(&chord);
   if (IsZero(normal)) {  // no area
     const kxCurve* const curve = FirstExtended(outline);
@@ -189,13 +190,7 @@ PlaneFit FitPlane(const auto& outline, double tol, bool test) {
     } else if (kxVector point; !curve->IsPlanar(&point, &normal, 0)) {
       return {};
     }
-  }
-
-  const kxList<kxVector> points = OuterPoints(outline);
-  kxBox box;
-  for (const kxVector& p : points) box.Resize(p);
-  const double near = kxNear(box, tol, kxFaceShare);
-  if (const double height = Height(points, normal); height > kxCurEps().Eps1()) {
+  } else if (const double height = Height(points, normal); height > kxCurEps().Eps1()) {
     // Where a thin outline bends, its area turns by what the corners are off over the width of a leg.
     const kxVector level = Levelled(points, normal);
     if (Height(points, level) < height) normal = level;
@@ -216,6 +211,9 @@ PlaneFit FitPlane(const auto& outline, double tol, bool test) {
     v.Cover((p - origin) * y);
   }
   const Extent us = u.Widened(v), vs = v.Widened(u);
+  kxBox box;
+  for (const kxVector& p : points) box.Resize(p);
+  const double near = kxNear(box, tol, kxFaceShare);
   return {kx_World->SfLib()->Plane(1, 1, origin, x, y, normal, us.min, vs.min, us.max, vs.max),
           !test || Height(points, normal) <= near};
 }

@@ -106,6 +106,11 @@ TEST_F(FlatTest, ALoopWithoutAreaStillGetsAPlane) {
       EXPECT_NEAR(plane.PrmLen(kxPrmU), 4, 1e-15);
     }
   }
+  for (const double off : {0.0, 1e-15}) {  // of edges run there and back, where rounding must not choose it
+    const kxVector joint(off, 5, off);
+    EXPECT_EQ(Type(Face(Polygon({{}, joint, 5 * x + 5 * y, joint}))->IntplSf(kxFalse, kxFalse, kxFalse)),
+              kxSfNone);
+  }
   const kxCurve twisted = Bezier({{}, x, x + y, x + y + z});
   EXPECT_EQ(Type(Of({BoundOf({twisted, twisted.RevDir()})}, kxIpMesh, kxTrue)), kxSfNone);
 }
