@@ -28,8 +28,8 @@ class NIMKnlTessellator {
   // Announces every shell to the store, and passes the faces, edges and vertices of those that are in a
   // group, without the matrices of groups. The model stays as it is. A face or an edge that can't be drawn is
   // left out, with a trace line; a mesh that may be wrong has one too. The log names these faces by their
-  // IDs, and says why (foundation/kxLog.h). Other errors, and what the store throws, end the run and reach
-  // the caller.
+  // IDs, and says why (foundation/kxLog.h). Other errors, exhausted memory among them, and what the store
+  // throws, end the run and reach the caller.
   void Run(NIMKnlTessStore*& store);
 
  private:
