@@ -44,7 +44,8 @@ Plane MeanPlane(const kxFace* face) {
   Plane sum;
   int count = 0;
   for (const kxLoop* loop = face->TopLp(); loop; loop = loop->NextLp()) {
-    const kxVector normal = loop->LpNorm(nullptr, nullptr);
+    double area;  // with it, the face doesn't store the normal, which may change
+    const kxVector normal = loop->LpNorm(&area, nullptr);
     if (normal.IsZero(kxCurEps().Eps1())) continue;
     sum.normal += normal * sum.normal < 0 ? -normal : normal;
     sum.point += Start(loop->LpHf());

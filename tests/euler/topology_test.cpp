@@ -144,6 +144,7 @@ TEST_F(Topology, AttributesFollowSplitsAndCopies) {
 
 // Each has a surface of its own, as after a file.
 TEST_F(Topology, FlatFacesInOnePlaneBecomeOne) {
+  model->SetMode(kxWldKeepNormal, kxTrue);  // neither a refusal nor undo may leave one
   kxHalf* const h = Lamina({{0, 0, 0}, {1, 0, 0}, {9, 0, 0}, {9, 3, 0}, {1, 3, 0}, {0, 3, 0}});
   kxHalf* const cut = h->NextHf();
   euler->Mef(cut, cut->NextHf()->NextHf()->NextHf(), nullptr);
