@@ -6,25 +6,18 @@
 namespace kxTrim {
 namespace {
 
-// The way from an inner loop to the nearest side of the outer loop's box.
+// The way from an inner loop to one side of the outer loop's box.
 struct WayOut {
   Loop* loop;
   Half* from;
-  Uv direction;
   double distance;
 };
 
-WayOut calcDistOutLp(Loop* loop, const Box& box) {
-  WayOut best{loop, loop->first, {}, unlimited};
-  for (Half* half : Round(loop->first)) {
-    const Uv p = half->vertex->uv;
-    for (const WayOut& way :
-         {WayOut{loop, half, {-1, 0}, p.u - box.min.u}, WayOut{loop, half, {1, 0}, box.max.u - p.u},
-          WayOut{loop, half, {0, -1}, p.v - box.min.v}, WayOut{loop, half, {0, 1}, box.max.v - p.v}}) {
-      if (way.distance < best.distance) best = way;
-    }
-  }
-  return best;
+// To the side where the axis starts.
+WayOut calcDistOutLp(Loop* loop, const Box& box, Axis axis) {
+  const auto place = [axis](const Half* half) { return half->vertex->uv.*axis; };
+  Half* const from = std::ranges::min(Round(loop->first), {}, place);
+  return {loop, from, place(from) - box.min.*axis};
 }
 
 // The bridges of one face.
@@ -48,19 +41,25 @@ class Bridges {
   }
 
  private:
-  // Among many holes, each is joined to the outer loop, which so grows inwards.
+  // Among many holes, each is joined to the outer loop, which so grows along the box. Whatever lies before a
+  // hole has been joined, and is in sight; from the middle of a row, only the far ends of a bar would be.
   void JoinOutsideIn() {
-    const kxList<WayOut> ways = NearestFirst();
+    const Box box = getLoopBndBox(face_->outer);
+    const Uv size = box.max - box.min;
+    const Axis axis = size.u < size.v * taste_.aspect ? &Uv::v : &Uv::u;
+    Uv back;
+    back.*axis = -1;
+
+    const kxList<WayOut> ways = NearestFirst(box, axis);
     holes_.clear();
     for (const WayOut& way : ways) {
-      if (!Join(way.from, {face_}, Reach::Cell, way.direction)) holes_.push_back(way.loop);
+      if (!Join(way.from, {face_}, Reach::Cell, back)) holes_.push_back(way.loop);
     }
   }
 
-  kxList<WayOut> NearestFirst() const {
-    const Box box = getLoopBndBox(face_->outer);
+  kxList<WayOut> NearestFirst(const Box& box, Axis axis) const {
     kxList<WayOut> ways;
-    for (Loop* hole : holes_) ways.push_back(calcDistOutLp(hole, box));
+    for (Loop* hole : holes_) ways.push_back(calcDistOutLp(hole, box, axis));
     std::ranges::sort(ways, {}, [this](const WayOut& way) {
       return std::tuple(std::round(way.distance / shell_.Eps()), way.loop->serial);
     });

@@ -198,6 +198,28 @@ TEST_F(FlatTest, TheWorkForAHoleDoesNotGrowWithTheirNumber) {
   }
 }
 
+// They lie in turns nearer to one and to the other long side, which has no corner near them.
+TEST_F(FlatTest, ABarMayHaveALongRowOfHoles) {
+  constexpr int holes = 1050;
+  constexpr double step = 1.0 / holes;
+  constexpr std::uint64_t stepsPerHole = 200'000;
+  for (const int sides : {3, 4}) {
+    Region bar{{Rectangle(0, 0, 1, step)}};
+    for (int i = 0; i < holes; ++i) {
+      Points hole = Backwards(Regular({}, step / 4, sides));
+      for (kxVector& p : hole) p = p.Rotate({}, z, i) + kxVector((i + 0.5) * step, step / 2, 0);
+      bar.loops.push_back(hole);
+    }
+    const kxTrim::Outlines outlines = OutlinesOf(bar);
+    kxTrim::Budget budget(stepsPerHole * holes);
+    kxTrim::Shell shell(outlines, false, 0, budget);
+    const auto cover = [&] {
+      EXPECT_EQ(kxTrim::genOuterTriangle(shell, oneCell, {.outsideIn = true}, false), kxTrim::Cover::Whole);
+    };
+    EXPECT_EQ(Raised(cover), "") << sides;
+  }
+}
+
 TEST_F(FlatTest, ACuspIsNoTangle) {
   Region horned = Perforated(20);  // the last chords of the horn cross
   horned.loops[0].insert(horned.loops[0].end(),
