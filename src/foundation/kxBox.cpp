@@ -82,9 +82,9 @@ static double AfterOperations(const kxBox& box) {  // the rounding of its farthe
   return operations * FLT_EPSILON * std::max(box.MinPnt().Length(), box.MaxPnt().Length());
 }
 
-double kxRounding(const kxBox& box) {
+double kxRounding(const kxBox& box, double modelTol) {
   if (box.SpType() != kxSpModel) return 0;  // files keep no parameters
-  return std::max(kxCurEps().EpsMdl(), std::min(kxCurEps().Tol1Set(), AfterOperations(box)));
+  return std::max(modelTol, std::min(kxCurEps().Tol1Set(), AfterOperations(box)));
 }
 
 double kxNear(const kxBox& box, double tol, double share) {

@@ -108,25 +108,26 @@ class kxBox {
 inline double kxRounding(const kxVector& p) { return kxCurEps().Eps1() + FLT_EPSILON * p.Length(); }
 
 // The same of a shape in the box, after a few operations on rounded points; Tol1 at most, as it is set for
-// all meshes. The shape may have been moved since, so it is no less than the tolerance of the current model.
-double kxRounding(const kxBox& box);
+// all meshes. The shape may have been moved since, so it is no less than the tolerance of its model: of the
+// current one, unless another is given.
+double kxRounding(const kxBox& box, double modelTol = kxCurEps().EpsMdl());
 
-// What question(tolerance) answers about a shape, which the default tolerances of such questions heed: by the
-// exact tolerance or, when that is no, within what a file may have rounded off what lies in box().
+// What question(tolerance) answers about a shape, which the default tolerances of such questions heed: by its
+// own tolerance or, when that is no, within what a file may have rounded off what lies in box().
 template <class Box, class Question>
-auto kxAskRounded(double exact, const Box& box, const Question& question) {
-  auto answer = question(exact);
+auto kxAskRounded(double own, const Box& box, const Question& question) {
+  auto answer = question(own);
   if (!answer) {
-    const double rounded = kxRounding(box());
-    if (rounded > exact) answer = question(rounded);
+    const double rounded = kxRounding(box(), own);
+    if (rounded > own) answer = question(rounded);
   }
   return answer;
 }
 
 // The same, unless the caller gives a tolerance: one above 0 decides alone.
 template <class Box, class Question>
-auto kxAskRounded(double given, double exact, const Box& box, const Question& question) {
-  return given > 0 ? question(given) : kxAskRounded(exact, box, question);
+auto kxAskRounded(double given, double own, const Box& box, const Question& question) {
+  return given > 0 ? question(given) : kxAskRounded(own, box, question);
 }
 
 // How near a shape in the box must come to a flat, a straight, a round or another shape to count as that: the

@@ -473,7 +473,7 @@ kxSfCompo::kxSfCompo(const kxCvData* profile, const kxVector& axisPoint, const k
   if (!(radius > eps.Eps1())) kxErrInvVector().Throw(__FILE__, __LINE__);
   kxAssert(std::abs(axis.Length2() - 1) * radius <= eps.Eps1());
   const bool isFlat = kxAskRounded(
-      eps.Eps1(), [&] { return profile->BndBox(0).Resize(axisPoint); },
+      eps.EpsMdl(), [&] { return profile->BndBox(0).Resize(axisPoint); },
       [&](double near) { return profile->OnPlane(axisPoint, (axis % widest).Unit(0), near); });
   if (!isFlat) kxErrInvCurve().Throw(__FILE__, __LINE__);
   setRevolSurf(chain.knots, chain.points, axisPoint, axis, ArcsOf(angles, radius, tol));

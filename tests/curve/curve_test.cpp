@@ -251,6 +251,16 @@ TEST_F(CurveTest, JointsWithoutKink) {
   EXPECT_EQ(Raised([&] { Line(p, q).CntStat(Line(q, r), kxCntNone); }), "Assert");
 }
 
+TEST_F(CurveTest, ACoarseModelSaysNothingOfOtherCurves) {
+  const kxVector points[] = {{0, 0, 0}, {1, 0.01, 0}, {2, 0.01, 0.01}, {3, 0, 0}};
+  const kxCurve bent = kxCurve().Bez3(points, 0), straight = Line(points[0], points[3]);
+  const kxEpsGuard eps(kxEpsKind::EpsMdl, 0.1);
+  EXPECT_FALSE(bent.IsLine(nullptr, nullptr, 0));
+  EXPECT_FALSE(bent.OnPlane({}, {0, 0, 1}, 0));
+  EXPECT_FALSE(bent.IsSame(straight, kxTrue, 0));
+  EXPECT_FALSE(straight.CntStat(bent.RevDir(), kxCntTangent));
+}
+
 // The results run as the handle does, over data of their own.
 TEST_F(CurveTest, PartsAndAdjustedCurves) {
   const kxVector c(9, 9, 9);

@@ -80,6 +80,7 @@ TEST_F(EdgeCurveTest, AnEdgeWithoutGeometryHasALine) {
       [&] { return Near(curve->RevDir().StrPnt(), q); },
       [&] { return Near(curve->NoList(-1).StrPnt(), p); },
       [&] { return Near(curve->AdjPnt(kxPrmEnd, p + q, kxCntNone).EndPnt(), p + q); },
+      [&] { return Near(curve->Closable(kxPrmEnd, p + q).EndPnt(), q); },
       [&] { return Near(curve->Divide(0, 0.5, nullptr, nullptr, nullptr).EndPnt(), 0.5 * (p + q)); },
       [&] { return curve->Merge(kxCurve(), kxCurve(), nullptr, nullptr, nullptr).CvData() != nullptr; },
       [&] { return Near(curve->Planar(kxVector(), kxVector(0, 0, 1)).EndPnt(), q); },

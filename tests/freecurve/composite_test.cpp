@@ -246,6 +246,15 @@ TEST_F(Composite, StaysSmoothWhenAGapIsEnlarged) {
   EXPECT_EQ(merged.Scale(origin, 10).CvData()->IsValid(), kxStatOk);
 }
 
+TEST_F(Composite, StaysApartAtAKinkInACoarseModel) {
+  const kxEpsGuard eps(kxEpsKind::EpsMdl, 0.1);
+  const kxCurve first = Arc(1, {0.5});
+  for (const double kink : {0.001, 0.1}) {
+    const kxCurve second = Arc(1, {0.5}).Rotate(origin, zAxis, 0.5).Rotate(first.EndPnt(), zAxis, kink);
+    EXPECT_EQ(first.Merge(kxCurve(), second, nullptr, nullptr, nullptr).CvData() != nullptr, kink < 0.01);
+  }
+}
+
 TEST_F(Composite, CutsNearAKnotAtTheKnot) {
   const kxCurve curve = Twisted({0, 0.2, 0.6, 1}, 0);
   kxCurve before, after;
