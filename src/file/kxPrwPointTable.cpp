@@ -18,12 +18,13 @@ namespace {
 // where the host has lowered that: in metres 1e-6 would bend small shapes.
 double StepsInUnit() { return std::clamp(1 / kxCurEps().Eps1(), 1e6, 1e9); }
 
-// Vectors are rounded as single precision rounds the largest of their coordinates. Fixed steps would turn the
-// short ones, and with them shapes that reach much farther.
+// Vectors are rounded as single precision rounds the largest of their coordinates, but never to wider steps
+// than points. The steps of points would turn short vectors, and with them shapes that reach much farther;
+// wider ones would turn the long vectors that run nearly along an axis.
 double StepsInUnit(const kxVector& vector) {
   constexpr double least = 0x1p-7;  // a smaller one has the steps of this, some 1e-9: the rest is noise
   const double largest = std::max({least, std::abs(vector.X()), std::abs(vector.Y()), std::abs(vector.Z())});
-  return std::ldexp(1, FLT_MANT_DIG - 1 - std::ilogb(largest));
+  return std::max(StepsInUnit(), std::ldexp(1, FLT_MANT_DIG - 1 - std::ilogb(largest)));
 }
 
 auto SortKey(const kxVector& v) { return std::tuple(v.X(), v.Y(), v.Z()); }

@@ -687,6 +687,17 @@ TEST_F(Writing, SmallCurvesOfACoarseModelStayApart) {
   ExpectRoundTrip(model);
 }
 
+TEST_F(Writing, ALongWallNearlyAlongAnAxisStaysInItsPlace) {
+  kxShell* const wall = Sheet(Turned(Profile::Cylinder(10, 8000), kxRvlCylinder));
+  Euler()->RotShl(wall, {}, xAxis, 1e-4);
+  Body({wall});
+  const kxModel* const opened = ReadBack(Written(model));
+  kxVector built, back;
+  wall->TopFc()->FcSf()->PosDrv(1, 1, &built);
+  opened->TopShl()->TopFc()->FcSf()->PosDrv(1, 1, &back);
+  EXPECT_NEAR(back.Y(), built.Y(), 1e-5);
+}
+
 // Rounding gives the short chord between its ends any direction. One that SetCano takes for whole starts a
 // little beside its start when it runs backwards.
 TEST_F(Writing, ANearlyWholeCircleStaysInItsPlace) {
