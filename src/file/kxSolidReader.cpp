@@ -196,6 +196,7 @@ struct kxEdit::SolidReader {
     int found = 0;
     for (kxShell* shell = head; found < count; shell = shell->prev_) {
       if (shell->ElID() > id) shells[found++] = shell;
+      kxAssert(found == count || shell->prev_ != head);  // an attribute may have deleted one
     }
     if (count > 0) std::reverse(shells.begin() + (shells[0] == head), shells.end());
     return shells;

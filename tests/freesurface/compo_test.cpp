@@ -159,6 +159,7 @@ TEST_F(Composite, ComparesSpansAndPointsAndSharesNoKnots) {
   EXPECT_FALSE(surface.IsSame(RoughNodes(1, {0, 0.32, 1}, {0, 0.3, 1}).Surface(), kxFalse, 100));
   const kxEpsGuard coarse(kxEpsKind::EpsMdl, 0.1);
   EXPECT_FALSE(surface.IsSame(surface.Copy().Move({0.01, 0.01, 0.01}), kxTrue, 0));
+  EXPECT_TRUE(surface.IsSame(surface.Copy().Move({5e-4, 0, 0}), kxTrue, 0));
   surface.RotPrm(1);
   ExpectKnots(surface, kxPrmV, {0, 0.7, 1});
   EXPECT_EQ(knots[1], 0.3);
