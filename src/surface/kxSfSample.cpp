@@ -36,10 +36,11 @@ struct Net {
   kxList<kxVector> points;
 };
 
-// Some strips, and the surface along the lines in their middles.
+// Some strips, and the surface along the lines in their middles, at each place or a few.
 struct Middles {
   kxList<int> strips;
   kxList<double> at;
+  int step = 1;
   Net points;
 };
 
@@ -102,7 +103,7 @@ class Sampler {
   double Twist(int d) const;
   bool IsStraight(int d) const;
 
-  Middles WaitingMiddles(int d) const;
+  Middles WaitingMiddles(int d, int step) const;
   void Refine(int d);
   Net Centres(int d, const kxList<int>& strips, const Triangle& triangle) const;
   void CutWaiting(int d, Middles& middles);
@@ -263,8 +264,9 @@ void Sampler::SetLimits() {
   limitsPoints_ = n_ >= 8 || spans_[0] / spans_[1] >= 4 || spans_[1] / spans_[0] >= 4;
 }
 
-Middles Sampler::WaitingMiddles(int d) const {
+Middles Sampler::WaitingMiddles(int d, int step) const {
   Middles middles;
+  middles.step = step;
   middles.strips.reserve(Waiting(d));
   for (int i = 0; i < Count(d); ++i) {
     if (waits_[d][i]) middles.strips.push_back(i);
@@ -272,13 +274,15 @@ Middles Sampler::WaitingMiddles(int d) const {
   middles.at.resize(middles.strips.size());
   std::ranges::transform(middles.strips, middles.at.begin(),
                          [&](int i) { return (lines_[d][i] + lines_[d][i + 1]) / 2; });
-  middles.points = Evaluate(d, middles.at, lines_[1 - d]);
+  kxList<double> places;
+  for (int i = 0; i < Count(1 - d); i += step) places.push_back(lines_[1 - d][i]);
+  middles.points = Evaluate(d, middles.at, places);
   return middles;
 }
 
 // Tests the strips of direction d that wait, and cuts those that miss the surface.
 void Sampler::Refine(int d) {
-  Middles middles = WaitingMiddles(d);
+  Middles middles = WaitingMiddles(d, 1);
   // What doesn't sag is looked at over the centres of its triangles.
   kxList<int> level;
   level.reserve(middles.strips.size());
@@ -370,10 +374,12 @@ int Sampler::NextDirection(int d) {
 }
 
 double Sampler::LargestSag(int d) {
-  Middles middles = WaitingMiddles(d);
+  constexpr int enough = 32;  // places, to compare the two directions
+  Middles middles = WaitingMiddles(d, 1 + Count(1 - d) / enough);
   double largest = 0;
   for (int k = 0; k < std::ssize(middles.strips); ++k) {
-    for (int j = 0; j < Count(1 - d); ++j) largest = std::max(largest, Sag(d, middles, k, j, largest));
+    for (int j = 0; j < Count(1 - d); j += middles.step)
+      largest = std::max(largest, Sag(d, middles, k, j, largest));
   }
   return largest;
 }
@@ -382,7 +388,7 @@ double Sampler::LargestSag(int d) {
 // the least that counts.
 double Sampler::Sag(int d, Middles& middles, int k, int place, double least) {
   const kxVector &a = grid_.Of(d, middles.strips[k])[place], &b = grid_.Of(d, middles.strips[k] + 1)[place];
-  const kxVector& middle = middles.points.Of(d, k)[place];
+  const kxVector& middle = middles.points.Of(d, k)[place / middles.step];
   const kxVector sag = middle - (a + b) * 0.5;
   if (sag.Length2() <= least * least || middle.OnLnSeg(a, b, least)) return 0;
   if (bySize_ && (b - a).Length2() <= sizes_.min2) return 0;
