@@ -360,12 +360,16 @@ TEST_F(FlatTest, AFaceBeyondItsBudgetIsRefused) {
 // blocked.
 TEST_F(FlatTest, ATangleOnAFineGridIsGivenUpEarly) {
   const kxTrim::Outlines outlines = OutlinesOf({{Tangle(61)}});
+  kxTrim::Lattice grid;
+  for (int i = 0; i <= 81; ++i) grid.u.at.push_back(0.09 + i * 0.01);
+  for (int i = 0; i <= 51; ++i) grid.v.at.push_back(0.24 + i * 0.01);
   kxTrim::Budget budget;
   kxTrim::Shell shell(outlines, false, 4000, budget);
-  for (int k = 0; k < 4000; ++k)
-    shell.AddGridVertex({0.1 + k % 80 * 0.01, 0.25 + k / 80 * 0.01}, k % 80, k / 80);
+  for (int row = 1; row <= 50; ++row) {
+    for (int column = 1; column <= 80; ++column) shell.AddGridVertex(grid.At(column, row), column, row);
+  }
   shell.LimitToTangle();
-  EXPECT_EQ(Raised([&] { kxTrim::genOuterTriangle(shell, oneCell, {}, false); }), "InvSurface");
+  EXPECT_EQ(Raised([&] { kxTrim::genOuterTriangle(shell, grid, {}, false); }), "InvSurface");
   EXPECT_EQ(Raised([&] { budget.Spend(kxTrim::Budget::ofAFace - (1 << 28)); }), "");  // nearly all is left
 }
 
