@@ -21,6 +21,28 @@ int SignCode(const kxMatrix& m) {
   return static_cast<int>(found - kxSignVectors);
 }
 
+// Of the curve or surface that an element carries.
+kxList<kxVector> Corners(const kxElem* element) {
+  if (element->ElType() == kxElEdge) {
+    const kxCurve& curve = *static_cast<const kxEdge*>(element)->EdCv();
+    return {curve.StrPnt(), curve.EndPnt()};
+  }
+  const kxSurface& surface = *static_cast<const kxFace*>(element)->FcSf();
+  kxList<kxVector> corners(4);
+  for (int i = 0; i < 4; ++i) surface.PosDrv(i % 2, i / 2, &corners[i]);
+  return corners;
+}
+
+// The search also finds copies that lie beside their master's image, by as much as a file rounds off. A
+// reference would move them there.
+bool IsInPlace(const kxElem* copy, const kxElem* master, const kxMatrix& transform) {
+  const kxList<kxVector> places = Corners(copy);
+  return std::ranges::all_of(Corners(master), [&](const kxVector& corner) {
+    const kxVector image = corner * transform;
+    return std::ranges::any_of(places, [&](const kxVector& p) { return p.IsSame(image, kxCurEps().Eps1()); });
+  });
+}
+
 }  // namespace
 
 // The two attributes by which the search for copies answers. They are on the model only while this lives.
@@ -53,15 +75,15 @@ class kxPrwSharing::Labels {
     if (!label) return;
     kxAssert(label->AtClass() == kxAtInts && label->AtSize() == 3);
     const int* const values = static_cast<const int*>(label->AtData());  // class, master's ID, orientation
-    Member& member = members[element];
-    member.id = values[0];
     const kxPtr<kxAtData> transform = element->GetAttr(transformName);
-    if (!transform) return;
+    if (!transform) {
+      members[element].id = values[0];
+      return;
+    }
     kxAssert(transform->AtClass() == kxAtMatrices && transform->AtSize() == 1);
     const kxMatrix& m = *static_cast<const kxMatrix*>(transform->AtData());
-    member.isMaster = false;
-    member.mode = values[2] | SignCode(m) << 4;
-    member.move = kxVector() * m;
+    if (!IsInPlace(element, kx_World->ReqMdl()->FindElem(values[1], element->ElType()), m)) return;
+    members[element] = {values[0], false, values[2] | SignCode(m) << 4, kxVector() * m};
   }
 
   char className[16];

@@ -687,6 +687,22 @@ TEST_F(Writing, SmallCurvesOfACoarseModelStayApart) {
   ExpectRoundTrip(model);
 }
 
+// A reference would lay it on the other one.
+TEST_F(Writing, ACopyALittleAsideStaysThere) {
+  kxShell* const master = Sheet(Saddle());
+  Euler()->SclShl(master, {}, 100);
+  kxShell* const copy = Euler()->CpyShl(master);
+  Euler()->RotShl(copy, {}, zAxis, 3e-7);
+  Body({master, copy});
+  const auto corner = [](const kxShell* shell) {
+    kxVector p;
+    shell->TopFc()->FcSf()->PosDrv(1, 1, &p);
+    return p;
+  };
+  const kxModel* const opened = ReadBack(Written(model));
+  EXPECT_TRUE(corner(opened->TopShl()->NextShl()).IsSame(corner(copy), 1e-4));
+}
+
 TEST_F(Writing, ALongWallNearlyAlongAnAxisStaysInItsPlace) {
   kxShell* const wall = Sheet(Turned(Profile::Cylinder(10, 8000), kxRvlCylinder));
   Euler()->RotShl(wall, {}, xAxis, 1e-4);
