@@ -176,9 +176,19 @@ kxBool kxSfPlane::ProjPnt(const kxVector& point, kxVector* foot, double* u, doub
   const kxVector d = point - shape_.origin;
   const double height = d * shape_.axis[2];
   if (maxDist > 0 && std::abs(height) > maxDist) return kxFalse;
-  if (foot) *foot = point - height * shape_.axis[2];
+  const kxVector below = point - height * shape_.axis[2];
+  if (foot) *foot = below;
   if (dist) *dist = std::abs(height);
-  return Params(d, inside, u, v);
+  double at[2];
+  if (!Params(d, inside, &at[0], &at[1])) return kxFalse;
+  if (u) *u = at[0];
+  if (v) *v = at[1];
+  // What a file has moved beyond the border has its foot there.
+  if (const kxVector border = PosPnt(at[0], at[1]); inside && !border.IsSame(below, kxCurEps().Eps1())) {
+    if (foot) *foot = border;
+    if (dist) *dist = (border - point).Length();
+  }
+  return kxTrue;
 }
 
 kxIntStat kxSfPlane::PrmPnt(const kxVector& point, kxVector* foot, double* u, double* v) const {

@@ -276,8 +276,12 @@ TEST(Plane, FindsItsOwnCorners) {
 
   const kxVector away(500, 0, 0);  // where a file rounds off more
   const kxVector beyond = away - kxVector(1e-4, 0, 0);
+  kxVector foot;
+  double dist;
   EXPECT_TRUE(
-      kxSfPlane().Move(away).ProjPnt(beyond, nullptr, nullptr, nullptr, nullptr, kxTrue, 0, kxFalse, 0, 0));
+      kxSfPlane().Move(away).ProjPnt(beyond, &foot, nullptr, nullptr, &dist, kxTrue, 0, kxFalse, 0, 0));
+  EXPECT_TRUE(foot.IsSame(away, 0));
+  EXPECT_NEAR(dist, 1e-4, 1e-12);
 }
 
 TEST(Plane, WritesNothingForPointsTooFarAway) {
