@@ -12,7 +12,7 @@
 namespace kxTrim {
 namespace {
 
-constexpr int manyBounds = 16;          // from this many on, holes are joined from the outside in
+constexpr int manyBounds = 16;          // from this many on, holes are joined in order along the face
 constexpr int fewSides = 6;             // a flat face of no more sides than this
 constexpr std::size_t manyCorners = 8;  // and at least this many corners is round enough for a fan
 constexpr int maxRetries = 3;           // of a flat face whose chords cross
@@ -110,7 +110,7 @@ class Job {
 
   Taste TasteFor(const Sampling& sampling, const StripPlan& plan, double aspect) const {
     return {.aspect = aspect,
-            .outsideIn = bounds_.Size() >= manyBounds,
+            .inOrder = bounds_.Size() >= manyBounds,
             .byAngles = sampling.TakesEveryPiece(),
             .diagonal = sampling.TakesEveryPiece() ? ShorterDiagonal(surface_) : Diagonal::Rising,
             .forStrips = plan.mode >= StripMode::Centre};

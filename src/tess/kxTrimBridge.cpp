@@ -32,7 +32,7 @@ class Bridges {
 
   // A hole that no vertex of the face can reach ends the search.
   bool Build() {
-    if (taste_.outsideIn) JoinOutsideIn();
+    if (taste_.inOrder) JoinInOrder();
     kxList<Loop*> remote;
     for (Loop* hole : holes_) {
       if (!JoinToAny(hole, Reach::Cell)) remote.push_back(hole);
@@ -43,7 +43,7 @@ class Bridges {
  private:
   // Among many holes, each is joined to the outer loop, which so grows along the box. Whatever lies before a
   // hole has been joined, and is in sight; from the middle of a row, only the far ends of a bar would be.
-  void JoinOutsideIn() {
+  void JoinInOrder() {
     const Box box = getLoopBndBox(face_->outer);
     const Uv size = box.max - box.min;
     const Axis axis = size.u < size.v * taste_.aspect ? &Uv::v : &Uv::u;

@@ -8,9 +8,9 @@ namespace kxTrim {
 
 // What a tessellation prefers where it has the choice.
 struct Taste {
-  double aspect = 1;       // distances are measured with v stretched by this, as they are on the surface
-  bool outsideIn = false;  // holes are joined in the order in which they lie along the outer loop's box
-  bool byAngles = true;    // four-sided faces are cut at their widest corner
+  double aspect = 1;     // distances are measured with v stretched by this, as they are on the surface
+  bool inOrder = false;  // holes are joined in the order in which they lie along the outer loop's box
+  bool byAngles = true;  // four-sided faces are cut at their widest corner
   Diagonal diagonal = Diagonal::Rising;  // of the cells, and of four-sided faces like them
   bool forStrips = false;  // edges lead from the boundary to the grid where they can, as fans and strips need
 };

@@ -191,7 +191,7 @@ TEST_F(FlatTest, TheWorkForAHoleDoesNotGrowWithTheirNumber) {
       kxTrim::Budget budget(stepsPerHole * n * n);
       kxTrim::Shell shell(outlines, false, 0, budget);
       const auto cover = [&] {
-        EXPECT_EQ(kxTrim::genOuterTriangle(shell, oneCell, {.outsideIn = true}, false), kxTrim::Cover::Whole);
+        EXPECT_EQ(kxTrim::genOuterTriangle(shell, oneCell, {.inOrder = true}, false), kxTrim::Cover::Whole);
       };
       EXPECT_EQ(Raised(cover), "") << n << " rows, shifted by " << shift;
     }
@@ -214,7 +214,7 @@ TEST_F(FlatTest, ABarMayHaveALongRowOfHoles) {
     kxTrim::Budget budget(stepsPerHole * holes);
     kxTrim::Shell shell(outlines, false, 0, budget);
     const auto cover = [&] {
-      EXPECT_EQ(kxTrim::genOuterTriangle(shell, oneCell, {.outsideIn = true}, false), kxTrim::Cover::Whole);
+      EXPECT_EQ(kxTrim::genOuterTriangle(shell, oneCell, {.inOrder = true}, false), kxTrim::Cover::Whole);
     };
     EXPECT_EQ(Raised(cover), "") << sides;
   }
@@ -256,7 +256,7 @@ TEST_F(FlatTest, ALongHornLeavesTheRestOfTheFaceItsWork) {
   const kxTrim::Outlines outlines = OutlinesOf(horned);
   kxTrim::Budget budget;
   kxTrim::Shell shell(outlines, false, 0, budget);
-  EXPECT_EQ(kxTrim::genOuterTriangle(shell, oneCell, {.outsideIn = true}, false), kxTrim::Cover::Forced);
+  EXPECT_EQ(kxTrim::genOuterTriangle(shell, oneCell, {.inOrder = true}, false), kxTrim::Cover::Forced);
   EXPECT_EQ(Raised([&] { shell.Spend(70'000'000); }), "");
 }
 
