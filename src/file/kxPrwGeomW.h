@@ -34,7 +34,7 @@ class kxPrwSharing {
     int mode = 0;   // of the reference record
     kxVector move;  // that follows the reflection
   };
-  class Labels;
+  class Finder;
 
   template <class Reference, class Record, class Geometry, class Make>
   kxPrwPtr<Record> Share(kxArray<kxPrwPtr<Record>>& masters, const Geometry& geometry, Make make);
