@@ -53,7 +53,9 @@ class kxEuler {
   // Kills the edge of h and the vertex of h, which has no other edge. cv runs to that vertex.
   virtual void Kev(kxHalf* h, kxPoint* pt, kxCurve* cv);
   // Splits the edge of h at pt, which must lie on its curve unless that is automatic; an exact circle only at
-  // an end. h keeps its edge and starts at the new vertex. Kve(h->PrevHf()->MateHf()) takes it back.
+  // an end. h keeps its edge and starts at the new vertex. Kve(h->PrevHf()->MateHf()) takes it back. To split
+  // an exact arc elsewhere, give its edge an empty curve by Xcv, split that at a point of the arc, and give
+  // both edges arcs of their own, made by Circ and SetCano.
   //
   //   o-------h------->o      o--new-->pt---h--->o
   virtual void Mve(kxHalf* h, kxPoint* pt);
@@ -69,7 +71,8 @@ class kxEuler {
   virtual void Jvke(kxHalf* a, kxHalf* b);
   // An edge from the vertex of a to that of b, in one loop. The halves from a to before b go to a new face,
   // which shares the surface of the old one. Kef(b->PrevHf(), a->PrevHf()) takes it back. With one half for
-  // both the edge is closed, and the new face lies on the right of its curve.
+  // both the edge is closed, and the new face, on the right of its curve, has that edge alone. The holes stay
+  // with the old face: Mfkrh(hole) and Kfmrh(new face, hole) move one that lies in the new face.
   //
   //   o<---b---o<-------o
   //   |  old   ^  new   |
@@ -82,7 +85,7 @@ class kxEuler {
   // runs as a does. Mekr with the halves that followed b and a takes it back.
   virtual void Kemr(kxHalf* a, kxHalf* b, kxCurve* cv);
   // An edge from the vertex of a to that of b, in two loops of one face; the loop of b goes into that of a.
-  // Kemr(b->PrevHf(), a->PrevHf()) takes it back.
+  // Kemr(b->PrevHf(), a->PrevHf()) takes it back; on a face with a surface, between Dsf and Tsf.
   virtual void Mekr(kxHalf* a, kxHalf* b, kxCurve* cv);
   // Kills the face whose only loop is l, which becomes the last ring of f. Both faces have no surface, an
   // automatic one, or the same with opposite normals. Another shell, with a set like that of f, goes into the
