@@ -162,10 +162,11 @@ class kxEuler {
   virtual kxModel* RdMdl(const char* path, kxBool* text, kxBool* order, kxBool* history);
   virtual kxArray<kxShell*> RdShl(kxModel* m, const char* path, kxBool* text, kxBool* order);
 
-  // Kills the edge of a and b by Kev, Kemr or Kef, whichever fits; an edge that is a loop by itself goes with
-  // that loop, and with its shell when there is no more. cv runs as a does, a line for an automatic curve.
-  // afterB and afterA get the halves that followed b and a, or null. False, and nothing changes, when the
-  // edge is the whole outer loop of a face with rings and a surface of its own. One with both halves in
+  // Kills the edge of a and b by Kev, Kemr or Kef, whichever fits. One without neighbours goes with its
+  // vertices, and with its shell when there is no more; but the vertex of a closed edge stays in a face. cv
+  // runs as a does, a line for an automatic curve. afterB and afterA get the halves that followed b and a, or
+  // null. In a wire, every edge can go. In a shell of faces, the answer is false, and nothing changes, when
+  // the edge is the whole outer loop of a face with rings and a surface of its own; one with both halves in
   // rings raises kxErrAssert.
   virtual kxBool KillEd(kxHalf* a, kxHalf* b, kxCurve* cv, kxHalf** afterB, kxHalf** afterA);
 

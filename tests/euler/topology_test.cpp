@@ -548,6 +548,52 @@ TEST_F(Topology, KillEdTakesAnyShellApart) {
   }
 }
 
+// In a drawing, an edge may lie between any two loops, and be an outer loop beside rings. Whatever else was
+// drawn stays as it was, and no vertex is left without an edge.
+TEST_F(Topology, KillEdErasesTheLinesOfADrawingInAnyOrder) {
+  const auto part = [&](const kxVector& position) {
+    kxPoint start = Point(position);
+    return euler->Mcss(kxCsAll, &start);
+  };
+  const auto drawCircle = [&](kxHalf* h) {
+    kxCurve closed = Bezier(At(h), At(h));
+    euler->Mef(h, h, &closed);
+  };
+  for (const int stride : {0, 1, 2, 3, 5, 7}) {
+    kxHalf *const h = part({}), *const corner = Draw(Draw(h, {4, 0, 0}), {4, 4, 0});
+    euler->Mef(corner, h, nullptr);
+    Mark(h->HfEd(), 1);
+    euler->Mef(h, h->NextHf(), nullptr);  // the same line once more
+    EXPECT_EQ(MarkOf(h->NextHf()->HfEd()), 0);
+    drawCircle(corner);
+    Draw(corner, {9, 9, 0});
+    kxHalf *const line = part({5, 0, 0}), *const circle = part({7, 0, 0});
+    Draw(line, {6, 0, 0});
+    drawCircle(circle);
+    for (const kxHalf* other : {line, circle, h}) euler->Kfmrh(FaceOf(corner), other->HfLp());
+    euler->Kfmrh(FaceOf(corner->MateHf()), circle->MateHf()->HfLp());
+
+    int left = 0;  // the sum of the marks
+    for (kxEdge* edge : kxRing::All(model->TopShl()->TopEd())) Mark(edge, edge->ElID()), left += edge->ElID();
+    while (model->TopShl()) {
+      const kxArray<kxEdge*> edges = kxRing::All(model->TopShl()->TopEd());
+      kxHalf *const a = edges[stride % edges.Size()]->LfHf(), *const b = a->MateHf();
+      const int ends[] = {b->HfVx()->ElID(), a->HfVx()->ElID()};
+      left -= a->HfEd()->ElID();
+      Step([&] {
+        kxHalf* next[2];
+        EXPECT_TRUE(euler->KillEd(a, b, nullptr, &next[1], &next[0]));
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(next[i] ? next[i]->HfVx() : nullptr, model->FindVx(ends[i]));
+      });
+      int marks = 0;
+      for (const kxEdge* edge : kxRing::All(model->TopShl() ? model->TopShl()->TopEd() : nullptr))
+        marks += MarkOf(edge);
+      ASSERT_EQ(marks, left);
+      ASSERT_EQ(model->TopShl(), model->EndShl());
+    }
+  }
+}
+
 TEST_F(Topology, KillEdTakesARingAlongButNoOuterLoop) {
   kxHalf *const outer = Draw(Dot({}), {1, 0, 0}), *const ring = Draw(Dot({0, 1, 0}), {1, 1, 0});
   euler->Kfmrh(FaceOf(outer), ring->HfLp());
