@@ -28,8 +28,8 @@ class kxPrwBodyW {
   void Close();
   const kxElem* At() const { return at_; }  // the element that Open has come to
 
-  // A shell that the format can't hold is left out: one with a lone vertex beside edges, or with a surface
-  // set that doesn't take stored surfaces.
+  // Left out are shells that are only a vertex in a face, and those with a surface set that doesn't take
+  // stored surfaces; and beside edges, vertices without one.
   int NumSh() const { return shells_.Size(); }
   const kxPrwShellRecords* Records(const kxShell* shell) const;  // null for one that is left out
   int NumFc(const kxShell* shell) const;
