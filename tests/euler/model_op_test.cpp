@@ -17,6 +17,7 @@
 #include "support/dump.h"
 #include "support/failing_heap.h"
 #include "support/raised.h"
+#include "support/scratch_folder.h"
 #include "support/world.h"
 
 using ByHand = kxTestAccess::ByHand;
@@ -230,6 +231,33 @@ TEST_F(ModelOpTest, AttributesAreReplacedAndLogged) {
   op->LcClose(logged, nullptr);
   op->LcUndo(logged);
   EXPECT_EQ(Dump(logged), before);
+}
+
+// The record of a change has room for 15 characters, without blanks at the end.
+TEST_F(ModelOpTest, ValuesChangeUnderAnyName) {
+  euler->ChgMdl(logged);
+  kxShell* const shell = logged->TopShl();
+  const auto step = [&](auto edit) { op->LcOpen(logged, kxTrue, 0), edit(), op->LcClose(logged, nullptr); };
+  const ScratchFolder folder;
+  for (const char* name :
+       {"S$Fifteen chars", "S$Sixteen chars.", "S$A name of many characters", "S$Blank "}) {
+    SCOPED_TRACE(name);
+    kx_World->RegAttr(new kxAtInt(name));
+    const int values[] = {1, 2, 3};
+    const kxPtr<kxAtData> three = new kxAtInt(name);
+    three->SetData(values, 3);
+    step([&] { shell->SetAttr(three, 0); });
+    for (const int delta : {0, 2, -1}) {
+      const std::string before = Dump(logged);
+      step([&] { EXPECT_EQ(Number(shell->ChgAttr(Value(name, 7), 1, delta, 0)), 2); });
+      const kxPtr<kxAtData> changed = shell->GetAttr(name);
+      EXPECT_EQ(changed->AtSize(), 3 + delta);
+      EXPECT_EQ(static_cast<const int*>(changed->AtData())[1], 7);
+      EXPECT_EQ(Raised([&] { euler->WrMdl(logged, (folder / "steps").c_str(), kxFalse, kxTrue, kxTrue); }), "");
+      op->LcUndo(logged);
+      EXPECT_EQ(Dump(logged), before);
+    }
+  }
 }
 
 TEST_F(ModelOpTest, AReplacementWithoutMemoryKeepsTheValue) {
