@@ -81,7 +81,7 @@ class ShellBuilder {
     KillTmpVerts();
     for (std::size_t i = 0; i < faces_.size(); ++i)
       kxPrwRepair::CheckFace(faces_[i], records_.faces[i]->GetPln() == kxPrwFace::interpolatedPlane);
-    Label(shell, *records_.shell);
+    shell->SetTag(records_.shell->GetTag());
     return shell;
   }
 

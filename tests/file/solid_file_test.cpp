@@ -399,11 +399,41 @@ TEST_F(SolidFile, MergesWithTheLargerTolerance) {
   EXPECT_EQ(target->LcHst()->CtNode(), target->LcHst()->RtNode());  // the steps before can't be undone
 }
 
+// A host writes at the end of each step.
+struct Stamp : kxAtInt {
+  Stamp() : kxAtInt("M$Stamp") {}
+  void PreHstClose() const override { Label<kxAtInt, int>(kx_World->CurMdl(), "M$Stamp", {1}); }
+};
+
+TEST_F(SolidFile, AnImportKeepsTheStepsBeforeIt) {
+  Box();
+  Write(model);
+  kxModel* const target = Target();
+  kx_World->RegAttr(new Stamp);
+  const std::string before = WithoutCounters(Dump(target));
+  Merge(target);
+  EXPECT_TRUE(target->GetAttr("M$Stamp"));
+  kx_World->HstOp()->LcUndo(target);
+  EXPECT_EQ(WithoutCounters(Dump(target)), before);
+  kx_World->HstOp()->LcUndo(target);
+  EXPECT_EQ(target->LcHst()->CtNode(), target->LcHst()->RtNode());
+}
+
+TEST_F(SolidFile, KeepsAnOpenStepAfterAllOthersWereUndone) {
+  kxModel* const edited = Target();
+  kx_World->HstOp()->LcUndo(edited);
+  kx_World->HstOp()->LcOpen(edited, kxTrue, 0);
+  Euler()->MvShl(edited->TopShl(), {0, 1, 0});
+  Write(edited, asText, true);
+  kxBool history = kxTrue;
+  kxModel* const read = Read(&history);
+  EXPECT_EQ(WithoutCounters(Dump(read)), WithoutCounters(Dump(edited)));
+  kx_World->HstOp()->LcUndo(read);
+  kx_World->HstOp()->LcCancel(edited);
+  EXPECT_EQ(WithoutCounters(Dump(read)), WithoutCounters(Dump(edited)));
+}
+
 TEST_F(SolidFile, DropsTheStepsThatAHookHasOutdated) {
-  struct Stamp : kxAtInt {
-    Stamp() : kxAtInt("M$Stamp") {}
-    void PreHstClose() const override { Label<kxAtInt, int>(kx_World->CurMdl(), "M$Stamp", {1}); }
-  };
   Euler()->SetHst(model);
   Step(model, [] { Euler()->GenGrp(); });
   Write(model, asText, true);
