@@ -42,7 +42,7 @@ enum kxAtClass : int {
 //   temporary, 8 or 9 characters        %      ^
 //   user, any length                    #      $
 //   user, saved to model files          +      *
-// Fixed names are told apart by their first eight characters.
+// Fixed names are told apart by their first eight characters; model files hold no name of more than 16.
 //
 // A logged name is registered with kxWorld::RegAttr before it is set; the registration ends with the last
 // model object. Logged attributes follow the changes of the model: when an element is split, both parts have

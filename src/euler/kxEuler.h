@@ -152,11 +152,11 @@ class kxEuler {
   // The text solid data file: as text or binary, in native byte order or swapped, with the undo history or
   // without. A read tells how the file was written; *history asks for the history, and tells whether it came.
   // RdShl adds the file's shells and groups to a model as one step, which is refused within an open one, and
-  // returns the shells; the model's own attributes keep their values. A file with a larger tolerance gives
-  // that to the model, and empties its undo history. WrMdl keeps the IDs, WrShl numbers each type of element
-  // from 1; neither keeps tags, or attributes whose name isn't registered. What could not be read is not
-  // written: a model that isn't valid raises kxErrInvModel, a value of another class than its registered name
-  // kxErrFileInvAttr. A write or read that raises has changed neither the old file nor any model.
+  // returns the shells; attributes of their document that this one lacks come along. A file with a larger
+  // tolerance gives that to the model, and empties its undo history. WrMdl keeps the IDs, WrShl numbers each
+  // type of element from 1; neither keeps tags, or attributes whose name isn't registered. What could not be
+  // read is not written: a model that isn't valid raises kxErrInvModel, a value of another class than its
+  // registered name kxErrFileInvAttr. One that raises has changed neither the old file nor any model.
   virtual void WrMdl(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history);
   virtual void WrShl(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order);
   virtual kxModel* RdMdl(const char* path, kxBool* text, kxBool* order, kxBool* history);

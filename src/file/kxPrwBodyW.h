@@ -2,6 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <set>
+#include <string>
 
 #include "file/kxPrwGeomW.h"
 
@@ -42,8 +44,8 @@ class kxPrwBodyW {
   kxPrwPtr<kxPrwEdge> Edge(const kxEdge* edge) const;
   kxPrwPtr<kxPrwVert> Vert(const kxVertex* vertex) const;
 
-  // The saved attributes whose names fit a record, last first.
-  static kxPrwPtr<kxPrwAttr> GetAttr(const kxElem* element, int* count = nullptr);
+  // The saved attributes whose names fit a record, last first. A trace line names each other one, once.
+  kxPrwPtr<kxPrwAttr> GetAttr(const kxElem* element, int* count = nullptr);
   static kxPrwPtr<kxPrwCurv> GetCirc(const kxCurve* curve, const kxVector& start, const kxVector& end,
                                      kxVector* centre, kxVector* normal);  // see kxMakeCvCirc
 
@@ -53,6 +55,7 @@ class kxPrwBodyW {
   template <class Record>
   kxPrwPtr<Record> FindRec(const kxElem* element) const;
 
+  std::set<std::string> leftOut_;  // names of attributes
   kxGroup* group_ = nullptr;
   const kxElem* at_ = nullptr;
   std::unique_ptr<kxPrwSharing> sharing_;

@@ -111,7 +111,7 @@ class kxPrwModelWriter {
     return file_.WriteU4(model_.GetMaxTag());
   }
 
-  bool Attributes(const kxElem& element) { return file_.WriteAttr(kxPrwBodyW::GetAttr(&element)); }
+  bool Attributes(const kxElem& element) { return file_.WriteAttr(body_.GetAttr(&element)); }
 
   bool TopGroup(const kxGroup& top) {
     const kxArray<kxGroup*> bodies = top.AllChGrp();

@@ -3,6 +3,10 @@
 //   NIMKnlTessellator tessellator(modelObject);
 //   NIMKnlTessStore* store = &myStore;
 //   tessellator.Run(store);
+//
+// From then on it can follow an edit, an undo or a cancel by a work bit of kxWorld::RsvWork(kxTrue), which
+// the kernel sets on all that it makes or changes: redraw the faces that have it, or whose edges or vertices
+// do, by kxSurface::Drawn, and clear it.
 #pragma once
 
 #include <memory>
