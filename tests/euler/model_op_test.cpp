@@ -253,7 +253,8 @@ TEST_F(ModelOpTest, ValuesChangeUnderAnyName) {
       const kxPtr<kxAtData> changed = shell->GetAttr(name);
       EXPECT_EQ(changed->AtSize(), 3 + delta);
       EXPECT_EQ(static_cast<const int*>(changed->AtData())[1], 7);
-      EXPECT_EQ(Raised([&] { euler->WrMdl(logged, (folder / "steps").c_str(), kxFalse, kxTrue, kxTrue); }), "");
+      EXPECT_EQ(Raised([&] { euler->WrMdl(logged, (folder / "steps").c_str(), kxFalse, kxTrue, kxTrue); }),
+                "");
       op->LcUndo(logged);
       EXPECT_EQ(Dump(logged), before);
     }

@@ -148,7 +148,7 @@ TEST_F(WholeTest, WorkWithAPartCostsTheSameAmongThousandsOfCopies) {
   } works[] = {
       {"copy", 10, [&] { step([&] { Euler()->CpyShl(part); }); }},
       {"move", 10, [&] { step([&] { Euler()->MvShl(Euler()->CpyShl(part), kxVector(1, 0, 0)); }); }},
-      {"extract", 60, [&] { Euler()->DelMdl(Euler()->CpyMdl(model, parts), nullptr); }},
+      {"extract", 10, [&] { Euler()->DelMdl(Euler()->CpyMdl(model, parts), nullptr); }},
       {"import", 6, [&] { Euler()->RdShl(model, path.c_str(), nullptr, nullptr); }},
   };
   double alone[std::size(works)];
