@@ -177,17 +177,17 @@ kxShell* LoneVertices() {
   return face->FcShl();
 }
 
-// Gives the first face a vertex by itself, as a circle leaves one that was drawn there and erased.
+// Gives a face a vertex by itself, as a circle leaves one that was drawn there and erased.
 kxShell* Dotted(kxShell* shell, bool asOutline = false) {
-  kxFace* face = shell->TopFc();
-  if (face->FcSf()) Euler()->Dsf(face);
+  kxFace* face = shell->TopSf() ? shell->TopSf()->SfFc() : shell->TopFc();
+  const kxSurface surface = face->FcSf() ? Euler()->Dsf(face) : kxSurface();
   kxPoint place = PointAt({5, 5, 0});
   const kxHalf* const dot =
       shell->ShlSs() ? Euler()->Msss(kxSsAll, &place, nullptr) : Euler()->Mcss(kxCsAll, &place);
   kxLoop* loop = dot->HfLp();
   if (asOutline) loop = face->OutLp(), face = dot->HfLp()->LpFc();
   Euler()->Kfmrh(face, loop);
-  if (shell->ShlSs()) Euler()->Tsf(face, kxSurface());
+  if (face->FcShl()->ShlSs()) Euler()->Tsf(face, surface);
   return face->FcShl();
 }
 
@@ -200,7 +200,7 @@ const struct Shape {
        return Box({0.1, 0.2, 0.3});
      }},
     {"box with a vertex in a face", [] { return Dotted(Dotted(Box())); }},
-    {"box with a vertex as the outline of a face", [] { return Dotted(Box(), true); }},
+    {"sheet with a vertex as its outline", [] { return Dotted(Sheet(Saddle()), true); }},
     {"cylinder", [] { return Cylinder(10, 5); }},
     {"plate with a hole",
      [] {
