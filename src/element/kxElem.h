@@ -106,7 +106,7 @@ class kxElem : public kxMemory {
   // delta: it grows before the write and shrinks after it.
   virtual kxPtr<kxAtData> ChgAttr(kxPtr<kxAtData> value, int start, int delta, int flags);
 
-  int ElID() const { return id_; }  // given again once its element is gone for good; a logged attribute lasts
+  int ElID() const { return id_; }  // given again a step after its element died; a logged attribute lasts
   int GetTag() const { return tag_; }
   void SetTag(int tag);  // only the first tag counts
   void FollowElem();     // gives an element without tag the current model's next one
