@@ -11,7 +11,6 @@ class kxCross0 final : public kxCross {
   // kxIntSame at an end of the curve or a vertex of its edge, kxIntBetween elsewhere on it. In model space
   // the result lists its parameter on the curve's data.
   kxIntStat IntCvPt(const kxCurve& curve, const kxPoint& p, kxPoint* result) override;
-  // The sides must be straight.
   int PntInBnds(const kxArray<kxBound>& bounds, const kxPoint& p, kxPoint* on, kxVector* normal,
                 kxBool skipOnBnd, kxBool inPlane) override;
   int PntInBnd(const kxBound& bound, const kxPoint& p, kxPoint* on, kxVector* normal, kxBool skipOnBnd,

@@ -100,6 +100,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxVector EndVec() const;
   void PosDrv(double t, kxVector* pos, kxVector* d1, kxVector* d2) const;
   void CrvVec(double t, kxVector* curvature) const;
+  // A bounded search finds an end only when p lies square to the curve there: compare with both ends.
   kxBool ProjPnt(const kxVector& p, kxVector* foot, double* t, double* dist, kxBool bounded, double maxDist,
                  kxBool useGuess, double guess) const;
   void PassPnt(kxTsType type, int count, kxDoubleAry* params, kxArray<kxVector>* points, double tol) const;
@@ -117,7 +118,8 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   int Segment(kxDoubleAry* knots, kxArray<kxVector>* points, kxArray<kxVector>* vectors) const;
 
   // Shape tests. A tolerance of 0 or below is that of the curve; what a file may have rounded off a line or a
-  // flat curve doesn't count then.
+  // flat curve doesn't count then. That of IsCirc is 0.5 % of the curve's size, and it knows only whole arcs
+  // as Circ makes them.
   kxBool OnPlane(const kxVector& p, const kxVector& normal, double tol) const;
   kxBool IsPlanar(kxVector* p, kxVector* normal, double tol) const;
   kxBool IsDegen(kxVector* p, double tol) const;
@@ -146,11 +148,12 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCurve Merge(const kxCurve& previous, const kxCurve& next, kxBool* done, double* t0, double* t1) const;
   kxCurve Planar(const kxVector& p, const kxVector& normal) const;
 
-  // For display. Empty when the curve cannot be drawn; it never raises a kernel error.
+  // For display, of an edge's curve; a free one is drawn by CvData()->Polyline. Empty when the curve cannot
+  // be drawn; it never raises a kernel error.
   kxPolyln Polyline(kxTsType type, int count, double tol, int mode) const;
   // The same, but exhausted memory is raised: it says nothing of the curve.
   kxPolyln Drawn(kxTsType type, int count, double tol, int mode) const;
-  kxBox BndBox(kxBoxType type, int mode) const;
+  kxBox BndBox(kxBoxType type, int mode) const;  // of the control points, which lie around the curve
 
   // The canonical form: 3 vectors (0, 0, 0), start, end of a line, or 6 vectors of an exact circle
   // (kxCvCircle.h).
@@ -159,7 +162,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxBool SetCano(const kxVector* vectors, int count);  // in data direction; null removes the circle
   void ClrCano();
 
-  // Whether the edge's curve stands for an infinite one.
+  // Whether the edge's curve stands for an infinite one. The binary file doesn't keep it.
   using kxGmOwned::ClrInfi;
   using kxGmOwned::IsInfi;
   using kxGmOwned::SetInfi;
