@@ -23,8 +23,6 @@ class kxChain {
 
   bool IsEmpty() const { return links_.empty(); }  // no side is long enough for an edge
   bool HasGap() const { return hasGap_; }          // between the bound's last end and its first start
-  kxCvType HighestType() const;                    // of the edges' curves; kxCvIsLine when all are straight
-  bool IsSound() const;                            // whether a step can be closed with all these curves
 
   // Makes the edges in a new shell, closed when their ends or the bound's meet, and returns the first half.
   // The left halves run as the sides do, and in a closed chain they form a loop of their own.
@@ -52,8 +50,8 @@ class kxChain {
 // The chains of all bounds. Raises kxErrAssert for a type of set that doesn't exist or a current model
 // without index.
 kxList<kxChain> kxPlanChains(const kxArray<kxBound>& bounds, double tol, int setType);
-// Whether a set of this type takes the curves of the chains. Raises kxErrInvEuler when it does but the level
-// of the current Euler operators doesn't.
+// Whether a set of this type takes the curves of the chains, and a step can be closed with them. Raises
+// kxErrInvEuler when it does but the level of the current Euler operators doesn't.
 bool kxSetTakes(int setType, const kxList<kxChain>& chains);
 
 inline const kxVector& kxPosition(const kxVertex* vertex) {
