@@ -53,6 +53,21 @@ TEST_F(BezierCurve, ForgetsItsArcWhenItChanges) {
   EXPECT_FALSE(IsArc(curve));
 }
 
+// Each part passes for straight.
+TEST_F(BezierCurve, ShortPartsOfABowAreJoinedToIt) {
+  constexpr int parts = 128;
+  const kxCurve bow(NewBezier({origin, {1, 0.003, 0}, {2, 0.003, 0}, 3 * xAxis}), 0.0);
+  const auto part = [&](int i) {
+    return bow.Divide(double(i) / parts, double(i + 1) / parts, nullptr, nullptr, nullptr);
+  };
+  kxCurve joined = part(0);
+  for (int i = 1; i < parts; ++i) {
+    joined = joined.Merge(kxCurve(), part(i), nullptr, nullptr, nullptr);
+    ASSERT_TRUE(joined.CvData()) << i;
+  }
+  EXPECT_TRUE(Follows(joined, bow, 0, 1, 1e-9));
+}
+
 TEST_F(BezierCurve, ALoopThatNearlyClosesIsNoArc) {
   Dice dice;
   for (int i = 0; i < 1000; ++i) {
