@@ -233,6 +233,16 @@ TEST_F(BSpline, AStraightOneIsALineAndNoPlane) {
   EXPECT_FALSE(Spline(2, {0.5}, points).IsSame(&other, 1));
 }
 
+TEST_F(BSpline, AFlatOneHasItsPlaneWithinAnyTolerance) {
+  for (const double bow : {1e-5, 1e-3, 1.0}) {
+    const kxCvNurbs flat = Spline(3, {}, {origin, {3, bow, 0}, {7, bow, 0}, 10 * xAxis});
+    for (const double tol : {0.0, 1e-3, 0.01}) {
+      kxVector normal;
+      EXPECT_TRUE(flat.IsPlanar(nullptr, &normal, tol) && normal.IsPara(zAxis, 1e-9)) << bow << ", " << tol;
+    }
+  }
+}
+
 struct Stream {
   Stream(kxCvNurbs& curve, short precision) : asDoubles(curve.IsThereControlPointsToBeStreamed(precision)) {
     curve.GetCompressedControlPoints(integers, magnitude);
