@@ -13,6 +13,7 @@ std::unique_ptr<kxCvCompo> kxCvCompo::Smoothed(kxList<double> knots, kxList<kxVe
 
 // A cut within Eps0 of a knot would leave a sliver of a segment.
 double kxCvCompo::CutAt(double t) const {
+  t = kxCvCubic::CutAt(t);
   const int i = Locate(t);
   for (const double knot : {knots_[i], knots_[i + 1]}) {
     if (std::abs(t - knot) < kxCurEps().Eps0()) return knot;

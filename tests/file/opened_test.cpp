@@ -134,6 +134,17 @@ std::string JoinEdges(kxShell* shell) {  // where no other edge meets two of the
          (curve.IsLine(nullptr, nullptr, 0) ? " straight" : " long");
 }
 
+std::string CutAtRoundParameters(kxShell* shell) {  // and join again
+  std::string result;
+  for (int i = 1; i < 10; ++i) {
+    kxHalf* const half = shell->TopEd()->LfHf();
+    kxPoint cut = PointAt(test::PointAt(half->Curve3D(), i / 10.0));
+    Euler()->Mve(half, &cut);
+    result = JoinEdges(shell);
+  }
+  return result;
+}
+
 std::string JoinFaces(kxShell* shell) {
   const auto isWithin = [](const kxEdge* edge) {
     const kxFace *const left = edge->LfHf()->HfLp()->LpFc(), *const right = edge->RtHf()->HfLp()->LpFc();
@@ -270,6 +281,7 @@ TEST_F(OpenedPart, TakesTheSameWork) {
        JoinEdges},
       {"a quadratic edge", [] { return CutWire(Wave(2)); }, JoinEdges},
       {"a cubic B-spline edge", [] { return CutWire(Wave(3)); }, JoinEdges},
+      {"an edge with round knots", [] { return Wire(Wave(2)); }, CutAtRoundParameters},
       {"a border", part::Make, SplitAtLineOfSurface},
       {"edges as profiles", part::Make, RevolveEdges},
       {"flat and round neighbours", BentStrip, SameSurfaces},
