@@ -520,6 +520,23 @@ TEST_F(CurvedTest, ASeamEdgeNeedNotLieExactlyOnTheSeam) {
     EXPECT_EQ(FaultOf(face.Mesh(), {.area = area, .slack = 0.01, .flipped = 1e-3}), "") << name;
 }
 
+// In a coarse model the edges of a small bore may be far off, as a share of its turn.
+TEST_F(CurvedTest, TheSeamIsAsWideAsTheModelsTolerance) {
+  constexpr double gap = 0.01;
+  for (const double radius : {5.0, 0.5, 0.1}) {
+    const Profile bore = Profile::Cylinder(radius, 1);
+    for (const double off : {-gap / 2, gap / 2}) {
+      const kxBound bound = Sector().Bound(bore);
+      for (const int seam : {1, 3}) bound[seam] = bound[seam].Copy().Move(off * y);
+      bound[0] = bound[0].NoList(gap);
+      EXPECT_EQ(FaultOf(TrimmedFace{bore.Turned()}.Add(bound).Mesh({.tol = 0.002}),
+                        {.area = Sector().Area(bore), .slack = 0.03}),
+                "")
+          << radius << ", " << off;
+    }
+  }
+}
+
 // Rolled up, and not sewn.
 TEST_F(CurvedTest, ATubeMayBeNearlyClosed) {
   constexpr double radius = 76.7, height = 50;
