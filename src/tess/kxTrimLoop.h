@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "foundation/kxEps.h"
 #include "foundation/kxList.h"
 #include "foundation/kxVector.h"
 
@@ -108,6 +109,20 @@ inline int SenseOf(const Outline& outline, double tol) {
     perimeter += std::sqrt(Dist2(p, q));
   }
   return std::abs(area) > tol * perimeter / 2 ? (area > 0 ? 1 : -1) : 0;
+}
+
+// Corners of a face that are closer in the square than this are one, and sides may cross by as much. Curves
+// may miss their vertices by Eps1 in space, which is more of the square where a face is small.
+inline double EpsOf(const Outline& outline) {
+  double inSquare = 0, inSpace = 0;
+  for (std::size_t i = 0; i < outline.size(); ++i) {
+    const Corner &from = outline[i], &to = outline[i + 1 < outline.size() ? i + 1 : 0];
+    inSquare += Dist2(from.uv, to.uv);
+    inSpace += (to.pos - from.pos).Length2();
+  }
+  constexpr double apart = 4;  // in Eps1: two curves at one vertex, which may cross some way beside it
+  const double eps = kxCurEps().Eps1();
+  return eps * std::max(1.0, apart * std::sqrt(inSquare / std::max(inSpace, eps * eps)));
 }
 
 }  // namespace kxTrim

@@ -76,7 +76,7 @@ Box getLoopBndBox(const Loop* loop) {
 Shell::Shell(const Outlines& outlines, bool clockwise, int gridPoints, Budget& budget)
     : budget_(budget),
       stepCost_(std::min(1 + gridPoints / cachedPoints, farStepCost)),
-      eps_(kxCurEps().Eps1()),
+      eps_(EpsOf(outlines[0])),
       sense_(clockwise ? -1 : 1),
       corners_(CornerCount(outlines)),
       maxVertices_(corners_ + gridPoints),

@@ -434,6 +434,28 @@ TEST_F(FlatTest, AHoleThatEnclosesNothingIsLeftOut) {
   EXPECT_EQ(CoverFault(triangle.On(face.surface).Add(Through(slit)).Mesh(), triangle, 1), "");
 }
 
+// Curves end within Eps1 of their vertex, which is a large share of a small face.
+TEST_F(FlatTest, BoundariesOfASmallFaceMayMissEachOther) {
+  const double small = 0.1, gap = 9e-7;
+  const auto square = [&](double from, double to) { return Rectangle(from, from, to, to); };
+  const kxVector corner(0, 0, 0), middle(0.03, 0.04, 0), shift(gap, -gap / 2, 0);
+  const kxCurve line = Straight(corner, middle), arc = Arc(middle, {0.05, 0.05, 0}, z, 2).Move(shift);
+  kxBound drawn = Through(square(0, small));
+  for (const kxCurve& side : {line.RevDir(), arc.RevDir(), arc, line}) drawn.Insert(side, 0);
+  const TrimmedFace cases[] = {
+      TrimmedFace{Square(small)}.Add(drawn),
+      TrimmedFace{Square(small)}
+          .Add(Through(square(0, small)))
+          .Add(Through(Backwards(square(0.02, 0.05))))
+          .Add(Through(Backwards(square(0.05 - gap, 0.08)))),
+  };
+  for (const TrimmedFace& face : cases) {
+    const kxPolygon mesh = face.Mesh({.tol = 1e-3});
+    EXPECT_FALSE(mesh.TstErr()) << &face - cases;
+    EXPECT_NEAR(Soup(mesh).Area(), &face == cases ? 0.01 : 0.01 - 0.0018, 1e-6);
+  }
+}
+
 TEST_F(FlatTest, AHoleOutsideItsFaceIsRefused) {
   const Region region{{Rectangle(0, 0, 40, 40), Hole(60, 60, 80, 80)}};
   EXPECT_EQ(Raised([&] { region.On(Square(size)).Mesh(); }), "InvSurface");
