@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "foundation/kxEps.h"
+#include "foundation/kxPtrMap.h"
 
 namespace kxTrim {
 namespace {
@@ -55,6 +56,22 @@ bool IsLonger(const Half* one, const Half* other) {
 void ExchangeLoops(Face* one, Face* other) {
   std::swap(one->outer, other->outer);
   for (Face* face : {one, other}) Enter(face->outer, face, nullptr);
+}
+
+// The vertex where a half starts becomes part of another.
+void Merge(Vertex* vertex, Half* half) {
+  Vertex* const gone = half->vertex;
+  if (gone == vertex) return;
+  for (int i = 0; i < gone->edges; ++i, half = half->NextAround()) half->vertex = vertex;
+  vertex->edges += std::exchange(gone->edges, 0);
+  gone->half = nullptr;
+}
+
+// There and back; nearer than half their length is near enough, as they are known to follow one curve.
+bool LieOnEachOther(const Half& there, const Half& back) {
+  const auto [from, to] = there.Span();
+  const double near = std::sqrt(Dist2(from, to)) / 2;
+  return IsSame(from, back.End()->uv, near) && IsSame(to, back.vertex->uv, near);
 }
 
 }  // namespace
@@ -110,10 +127,48 @@ void Shell::AddOutline(const Outline& outline) {
     half->mate->loop = &border_;
   }
 
+  const auto hasLine = [](const Corner& corner) { return corner.line; };
+  if (std::ranges::any_of(outline, hasLine)) JoinLines(outline, first);
+
   if (!faces_.Count()) {
     NewFace(last);
   } else {
     Enter(NewLoop(last), Region(), Region()->top);
+  }
+}
+
+// A line that is drawn on the face lies in its outline there and back: its first side on its last one, and so
+// on. The two ways along a seam lie apart.
+void Shell::JoinLines(const Outline& outline, Half* sides) {
+  kxPtrMap<kxCvData, std::size_t> last;
+  for (std::size_t i = 0; i < outline.size(); ++i) {
+    if (outline[i].line) last[outline[i].line] = i;
+  }
+  for (std::size_t i = 0; i < outline.size(); ++i) {
+    const kxCvData* const line = outline[i].line;
+    std::size_t there = i, back = line ? std::exchange(last[line], 0) : 0;
+    for (; there < back && outline[there].line == line && outline[back].line == line; ++there, --back) {
+      if (!LieOnEachOther(sides[there], sides[back])) break;
+      Join(&sides[there], &sides[back]);
+    }
+  }
+}
+
+// Two sides become one edge, with the face on both its sides.
+//
+//     ──▶ ● ──there──▶ ● ──▶          ──▶ ● ──there──▶ ● ──▶
+//     ◀── ● ◀──back─── ● ◀──          ◀──   ◀──back───   ◀──
+void Shell::Join(Half* there, Half* back) {
+  Merge(there->vertex, back->next);
+  Merge(there->End(), back);
+  Half *const outside = there->mate, *const other = back->mate;
+  Chain(outside->prev, other->next);
+  Chain(other->prev, outside->next);
+  outside->mate = other->mate = nullptr;
+  Pair(there, back, EdgeKind::Boundary);
+  for (Half* half : {there, back}) {
+    half->vertex->half = half;
+    --half->vertex->edges;
   }
 }
 
@@ -239,12 +294,7 @@ void Shell::Mekr(Half* from, Half* to, EdgeKind kind) {
 }
 
 Face* Shell::Pinch(Half* kept, Half* merged) {
-  Vertex *const vertex = kept->vertex, *const gone = merged->vertex;
-  Half* half = merged;
-  for (int i = 0; i < gone->edges; ++i, half = half->NextAround()) half->vertex = vertex;
-  vertex->edges += std::exchange(gone->edges, 0);
-  gone->half = nullptr;
-
+  Merge(kept->vertex, merged);
   Half *const beforeKept = kept->prev, *const beforeMerged = merged->prev;
   Chain(beforeMerged, kept);
   Chain(beforeKept, merged);

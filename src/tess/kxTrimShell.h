@@ -99,8 +99,9 @@ Box getLoopBndBox(const Loop* loop);
 
 class Shell {
  public:
-  // One face within the first outline, with a hole for each other one that is a polygon. The outlines and
-  // the budget must outlive the shell. It has room for so many points of a grid.
+  // One face within the first outline, with a hole for each other one that is a polygon. A line that is drawn
+  // on the face is one edge, with the face on both sides. The outlines and the budget must outlive the shell.
+  // It has room for so many points of a grid.
   Shell(const Outlines& outlines, bool clockwise, int gridPoints, Budget& budget);
 
   // The corners of the outlines in their order, then the points of the grid.
@@ -144,6 +145,8 @@ class Shell {
  private:
   Face* Region() { return &faces_.All()[0]; }  // the face within the outer boundary
   void AddOutline(const Outline& outline);
+  void JoinLines(const Outline& outline, Half* sides);
+  void Join(Half* there, Half* back);
   Face* NewFace(Half* first);
   Face* Part(Half* leaving, Half* staying);
   Loop* NewLoop(Half* first);

@@ -231,7 +231,7 @@ StripPlan getStripMode(Shell& shell, const Grid& grid) {
   StripPlan plan;
   int found = 0;
   for (Vertex& vertex : shell.Vertices()) {
-    if (!FollowsBorder(vertex.half->Span(), shell.Sense())) return {};
+    if (!vertex.half || !FollowsBorder(vertex.half->Span(), shell.Sense())) return {};
     const int u = EndOf(vertex.uv.u), v = EndOf(vertex.uv.v);
     if (u < 0 || v < 0) continue;
     if (std::exchange(plan.corners[u][v], &vertex)) return {};

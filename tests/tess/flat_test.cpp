@@ -432,6 +432,14 @@ TEST_F(FlatTest, AHoleThatEnclosesNothingIsLeftOut) {
       .Add(Through(plate.loops[1]));
   EXPECT_EQ(CoverFault(face.Mesh(), plate, 1), "");
   EXPECT_EQ(CoverFault(triangle.On(face.surface).Add(Through(slit)).Mesh(), triangle, 1), "");
+
+  // An open line with branches, there and back.
+  const kxVector a(10, 80, 0), b(20, 60, 0), c(40, 70, 0), d(30, 90, 0);
+  for (Points way : {Points{a, b, c, b}, Points{a, b, c, d, c, b}, Points{a, b, c, b, d, b}}) {
+    for (std::size_t first = 0; first < way.size(); ++first, std::ranges::rotate(way, way.begin() + 1))
+      EXPECT_EQ(CoverFault(plate.On(face.surface).Add(Through(way)).Mesh(), plate, 1), "")
+          << way.size() << " sides, from " << first;
+  }
 }
 
 // Curves end within Eps1 of their vertex, which is a large share of a small face.
