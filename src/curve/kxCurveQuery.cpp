@@ -1,5 +1,6 @@
 // Curve handles: evaluation, shape tests, comparison and the curves made from one.
 #include <algorithm>
+#include <optional>
 
 #include "curve/kxCross.h"
 #include "curve/kxCurve.h"
@@ -271,10 +272,13 @@ kxCurve kxCurve::Merge(const kxCurve& previous, const kxCurve& next, kxBool* don
     return data;
   };
   const kxPtr<kxCvData> own = run(*this), before = run(previous), after = run(next);
+  const double tol = std::max({CvTol(), previous.CvTol(), next.CvTol()});
+  std::optional<kxEpsGuard> eps;  // whichever model is current
+  if (SpType() == kxSpModel && tol != kxCurEps().EpsMdl()) eps.emplace(kxEpsKind::EpsMdl, tol);
   const kxPtr<kxCvData> merged(own->Merge(before, after, done, t0, t1));
   if (!merged) return kxCurve();
   kxAssert(merged->ElID() == 0 && merged->RefCnt() == 1);
-  return kxCurve(merged, SfData(), std::max({CvTol(), previous.CvTol(), next.CvTol()}));
+  return kxCurve(merged, SfData(), tol);
 }
 
 kxCurve kxCurve::Planar(const kxVector& p, const kxVector& normal) const {
