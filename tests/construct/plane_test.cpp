@@ -176,6 +176,43 @@ TEST_F(FlatTest, TheEndOfABentSheetStaysFlatWhenItsCornersAreRounded) {
   }
 }
 
+TEST_F(FlatTest, ABentOutlineHasThePlaneOfItsAreaWhereverItStarts) {
+  const Points corners = {{10, 0, 0.02}, {4, 9, -0.3}, {-8, 6, 0.1}, {-7, -5, 0.2}, {3, -9, -0.1}};
+  const kxVector normal = Polygon(corners).Normal();
+  for (Points turned = corners; const kxVector& first : corners) {
+    SCOPED_TRACE(first.X());
+    EXPECT_TRUE(Near(Of({Polygon(turned)}, kxIpPlane, kxFalse, kxTrue).ZAxis(), normal, 1e-9));
+    EXPECT_TRUE(Near(Face(Polygon(turned))->IntplSf(kxFalse, kxTrue, kxFalse).ZAxis(), normal, 1e-9));
+    std::ranges::rotate(turned, turned.begin() + 1);
+  }
+}
+
+TEST_F(FlatTest, ANarrowFilletIsBentInACoarseModelToo) {
+  constexpr double radius = 0.24, length = 128;
+  for (const double tolerance : {1e-6, 0.1}) {
+    const kxEpsGuard eps(kxEpsKind::EpsMdl, tolerance);
+    const kxCurve low = Arc(radius * x, {}, z, pi / 2), high = kxCurve(low).Move(length * z);
+    const kxBound fillet =
+        BoundOf({low, Line(low.EndPnt(), high.EndPnt()), high.RevDir(), Line(high.StrPnt(), low.StrPnt())});
+    EXPECT_EQ(Type(Of({fillet}, kxIpMesh, kxTrue)), kxSfIsComposite) << tolerance;
+  }
+}
+
+TEST_F(FlatTest, WhatLiesOnAFaceHangsOnNoOtherModel) {
+  kxFace *const built = Face(Skew(0)), *const stored = Face(Skew(0));
+  ByHand::Cover(stored, kxSurface().Plane({}, z));
+  for (const kxSurface* surface : {built->FcSf(), stored->FcSf()}) {
+    const kxVector border = At(*surface, 0, 0.5), out = kxUnit(border - At(*surface, 1, 0.5));
+    const auto holds = [&](double beyond) {
+      return surface->ProjPnt(border + beyond * out, nullptr, nullptr, nullptr, nullptr, kxTrue) != 0;
+    };
+    for (const double current : {1e-6, 1e-3, 0.1}) {
+      const kxEpsGuard eps(kxEpsKind::EpsMdl, current);
+      EXPECT_TRUE(holds(0.9 * model->MdlTol()) && !holds(10 * model->MdlTol())) << current;
+    }
+  }
+}
+
 TEST_F(FlatTest, HolesMustLieInThePlane) {
   const auto hole = [](double height) { return Polygon({{1, 1, 0}, {1, 2, height}, {2, 1, 0}}); };
   EXPECT_TRUE(Near(Of({Skew(0), hole(0)}, kxIpMesh, kxTrue).ZAxis(), z));
