@@ -246,7 +246,8 @@ class kxShell final : public kxTpElem {
   // drilled plate of 4 may show 50. Take dimensions from the points of the mesh.
   kxBox BndBox(kxBoxType type, kxBool = kxFalse) const;
   // Area, and volume with centroid and moments of inertia about the coordinate axes, of the shell transformed
-  // by m, measured on a tessellation with the given settings. False when it can't be measured in full; but
+  // by m, measured on a tessellation with the given settings. count is the most samples on one span, 32 as a
+  // rule: where they don't suffice, the tolerance isn't kept. False when it can't be measured in full; but
   // what keeps a face from being meshed is raised by Volume.
   kxBool SfArea(kxTsType ts, int count, double tol, const kxMatrix& m, double* area) const;
   kxBool Volume(kxTsType ts, int count, double tol, const kxMatrix& m, double* volume, kxVector* centroid,

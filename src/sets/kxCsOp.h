@@ -63,7 +63,8 @@ class kxSsOp {
   // The two unnamed flags are not read.
   //
   // The tolerance is the widest gap between the ends of sides, not the one that exchange files bring. New
-  // faces meet those of a part from a model file within 0.001, and are refused with 0.
+  // faces meet those of a part from a model file within 0.001, and are refused with 0. Give the model a wider
+  // one first, by ChgTol, or round faces without surface come out too flat.
   //
   // With sewShared and two faces or more, faces are sewn along every curve that exactly two sides use in
   // opposite senses. Such sides are handles over the same data: straight sides and equal curves with data of
@@ -79,9 +80,9 @@ class kxSsOp {
   virtual void Delete(kxSfSet* set);  // with its shell
 
   // Gives the face of a composite surface a simpler one within the tolerance: flat, of revolution, or over
-  // fewer knots; with divide, cut down to the part that the face uses. Edges and vertices stay where they
-  // are. True when the surface was exchanged, which may happen on every call: errors add up, so never loop on
-  // it.
+  // fewer knots; with divide, cut down to the part that the face uses. Do that before plates of one hull are
+  // moved alone: each takes its whole surface along. Edges and vertices stay where they are. True when the
+  // surface was exchanged, which may happen on every call: errors add up, so never loop on it.
   virtual kxBool ApxSf(kxSurface* surface, double tol, kxBool plainNodes, kxBool, kxBool divide);
   // For a composite curve a line (within Tol1) or one over fewer knots (within the tolerance); else a copy.
   // With plainNodes the new pieces take their shape from the nodes that are kept; without, they are also

@@ -129,6 +129,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   int Segment(kxDoubleAry* uKnots, kxDoubleAry* vKnots, kxArray<kxVector>* points, kxArray<kxVector>* du,
               kxArray<kxVector>* dv, kxArray<kxVector>* twists) const;
 
+  // IsPlane is true only for rectangles. IsRevol knows only arcs as Circ makes them, and without a tolerance
+  // accepts what lies 0.5 % of its size beside the shape.
   kxBool IsPlane(kxVector* point, kxVector* du, kxVector* dv, kxVector* normal, double* uLen, double* vLen,
                  double tol, int = 0) const;
   kxBool IsTabul(kxCurve* profile, kxVector* direction, kxPrmType* along, double tol, int = 0) const;
@@ -136,7 +138,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
                  kxPrmType* along, double tol, int = 0) const;
   kxBool IsRuled(kxCurve* first, kxCurve* second, kxPrmType* along, double tol, int = 0) const;
 
-  // With faceBox, the box of the face's boundary where that bounds the face.
+  // With faceBox, the box of the face's boundary where that bounds the face. That of the whole surface holds
+  // its control points, which may lie far beside it.
   kxBox BndBox(kxBool faceBox, kxBoxType type, int = 0) const;
 
   // Whether two surfaces have the same points; with sample, also when their data differ. A tolerance of 0 or
