@@ -109,8 +109,8 @@ struct kxEdit {
   // back.
   static kxMatrix Inverse(const kxMatrix& m);
   // Exact shapes can follow only an exact frame, and only that is taken back by its transpose. So a matrix
-  // that is called rigid is made exact if it is rigid within Eps0, and else loses the flag: a rotation that
-  // was held in single precision does.
+  // that is rigid within Eps0 is made exact, and the flag says so whatever it said: two mirrors have lost it.
+  // Any other loses it: a rotation that was held in single precision does.
   static kxMatrix TrueToFlag(kxMatrix m);
 
   // The two steps that only undo takes. The first members of the rings of the face's shell, as many as the

@@ -31,7 +31,7 @@ kxPtr<kxAtData> kxGmData::ChgAttr(kxPtr<kxAtData> value, int start, int delta, i
 }
 
 bool kxGmData::IsRigid(const kxMatrix& m) {
-  if (m.F()) return true;
+  if (m.F() || m.IsRigid()) return true;  // two mirrors have lost the flag
   kxVector origin, x, y, z;
   m.OrigAxis(&origin, &x, &y, &z);
   return kxMatrix(origin, -x, y, z, kxCurEps().Eps1(), kxCurEps().Eps0(), kxPrjNone).F();

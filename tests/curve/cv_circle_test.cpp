@@ -168,6 +168,8 @@ TEST(Circle, FollowsItsCurve) {
       {[&](kxCvData& c) { c.Mirror(centre, axis); }, [&](kxVector p) { return p.Mirror(centre, axis); }},
       {[&](kxCvData& c) { c.Trans(rigid); }, [&](kxVector p) { return p * rigid; }},
       {[&](kxCvData& c) { c.Trans(mirrored); }, [&](kxVector p) { return p * mirrored; }},
+      {[&](kxCvData& c) { c.Trans(mirrored * mirrored); },
+       [&](kxVector p) { return p * mirrored * mirrored; }},
       {[&](kxCvData& c) { c.Reverse(), c.Reverse(); }, [](kxVector p) { return p; }},
   };
   const kxPtr<kxCvData> arc = CubicArc(4);

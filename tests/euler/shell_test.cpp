@@ -92,8 +92,12 @@ TEST_F(Shells, OnlyARigidMatrixKeepsExactShapes) {
     for (const kxFace* f : kxRing::All(s->TopFc())) count += f->FcSf()->IsCano(nullptr, nullptr, kxTrue);
     return count;
   };
-  euler->TrsShl(model->FindShl(id), kxMatrix().Rotate({1, 0, 0}, 1));
-  EXPECT_EQ(exactShapes(model->FindShl(id)), 3);
+  const kxMatrix turn = kxMatrix().Rotate({1, 0, 0}, 1), mirror = kxMatrix().Scale(-1, 1, 1);
+  for (const kxMatrix& m :
+       {turn, mirror * turn * mirror, kxMatrix().Scale(25.4) * turn * kxMatrix().Scale(1 / 25.4)}) {
+    euler->TrsShl(model->FindShl(id), m);
+    EXPECT_EQ(exactShapes(model->FindShl(id)), 3);
+  }
 
   kxMatrix inFloats = kxMatrix().Rotate({0.6, 0, 0.8}, 1);  // and still called rigid
   for (int i = 0; i < 9; ++i) inFloats.M_(i / 3, i % 3) = static_cast<float>(inFloats.M(i / 3, i % 3));
