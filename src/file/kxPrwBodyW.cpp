@@ -181,18 +181,12 @@ class kxPrwBodyW::ShellWork {
 
   kxArray<kxPrwPtr<kxPrwEdge>> MakeEdges() {
     kxPrwSharing* const sharing = writer_.sharing_.get();
-    std::size_t room = table_.Twins().size();
-    for (const kxEdge* edge = shell_.TopEd(); edge; edge = edge->NextEd(), ++room) {
-      writer_.at_ = edge;
-      if (!edge->EdCv()) kxErrNoMemory().Throw(__FILE__, __LINE__);
-      if (sharing && sharing->IsMaster(*edge->EdCv()))
-        sharing->ShareCurv(table_, *edge->EdCv());  // before its copies
-    }
     // Straight edges follow from the loops of faces; a wire has none.
     const bool isWire = shell_.ShlCs();
-    RecordList<kxPrwEdge> edges(room);
+    RecordList<kxPrwEdge> edges(kxRing::Count(shell_.TopEd()) + table_.Twins().size());
     for (const kxEdge* edge = shell_.TopEd(); edge; edge = edge->NextEd()) {
       writer_.at_ = edge;
+      if (!edge->EdCv()) kxErrNoMemory().Throw(__FILE__, __LINE__);
       const kxPrwPtr<kxPrwCurv> curve =
           sharing ? sharing->ShareCurv(table_, *edge->EdCv()) : kxMakeCurv(table_, *edge->EdCv());
       if (isWire || curve || HasSavedAttr(*edge)) edges.Add(MakeEdge(*edge, curve));

@@ -20,8 +20,6 @@ class kxPrwSharing {
  public:
   kxPrwSharing();  // finds the classes
 
-  bool IsMaster(const kxCurve& curve) const;
-
   // As kxMakeCurv and kxMakeSurf. A master's record is made once; a copy that comes before it is written
   // whole.
   kxPrwPtr<kxPrwCurv> ShareCurv(kxPrwPointTable& table, const kxCurve& curve);
@@ -34,8 +32,9 @@ class kxPrwSharing {
     int mode = 0;   // of the reference record
     kxVector move;  // that follows the reflection
   };
-  class Finder;
 
+  template <class Geometry, class Record>
+  void Collect(std::span<const kxShell* const> shells, kxArray<kxPrwPtr<Record>>& masters);
   template <class Reference, class Record, class Geometry, class Make>
   kxPrwPtr<Record> Share(kxArray<kxPrwPtr<Record>>& masters, const Geometry& geometry, Make make);
 

@@ -1,7 +1,7 @@
 // The search for curves and surfaces that repeat each other.
 #include <array>
 
-#include "euler/kxSignVectors.h"
+#include "euler/kxCopies.h"
 #include "scene.h"
 
 namespace {
