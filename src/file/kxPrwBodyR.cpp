@@ -8,6 +8,7 @@
 #include "euler/kxGrpOp.h"
 #include "euler/kxNoAttrRules.h"
 #include "file/kxFileAttr.h"
+#include "file/kxPrwGeomR.h"
 #include "file/kxPrwShellR.h"
 
 namespace {

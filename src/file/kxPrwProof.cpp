@@ -1,7 +1,8 @@
 // Building the geometry of records before they go into a file.
 #include "file/kxPrwProof.h"
 
-#include "file/kxPrwShellR.h"
+#include "file/kxPrwGeomR.h"
+#include "file/kxPrwJoin.h"
 
 kxBool kxPrwProof::Write(const void* data, std::size_t size, kxBool) {
   const char* const bytes = static_cast<const char*>(data);
@@ -22,8 +23,7 @@ kxPrwPtr<Record> kxPrwProof::AsRead(Record& record) {
 
 void kxPrwProof::Check(const kxPrwShellRecords& records) {
   at_ = records.shell;
-  const kxArray<kxVector> table =
-      kxPrwRepair::JoinPoints(records.shell->GetXYZ(), records.edges, records.vertices);
+  const kxArray<kxVector> table = kxPrwJoinPoints(records.shell->GetXYZ(), records.edges, records.vertices);
   kxPrwGeomR geometry(table, shared_);
   const double eps = kxCurEps().Eps1();
   for (const bool references : {false, true}) {

@@ -10,6 +10,9 @@
 #include "curve/kxCvSeq.h"
 #include "curve/kxPoint.h"
 #include "euler/kxEuler.h"
+#include "file/kxPrwGeomR.h"
+#include "file/kxPrwJoin.h"
+#include "file/kxPrwRepair.h"
 #include "foundation/kxBox.h"
 #include "foundation/kxLog.h"
 #include "mesh/kxPolygon.h"
@@ -62,7 +65,7 @@ class ShellBuilder {
   ShellBuilder(const kxPrwBodyR& reader, const kxprw_shl_data& records, kxprw_geom_tab& shared)
       : reader_(reader),
         records_(records),
-        table_(kxPrwRepair::JoinPoints(records.shell->GetXYZ(), records.edges, records.vertices)),
+        table_(kxPrwJoinPoints(records.shell->GetXYZ(), records.edges, records.vertices)),
         geometry_(table_, shared) {}
 
   kxShell* GenShell() {
