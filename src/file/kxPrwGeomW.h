@@ -20,8 +20,8 @@ class kxPrwSharing {
  public:
   kxPrwSharing();  // finds the classes
 
-  // As kxMakeCurv and kxMakeSurf. A master's record is made once; a copy that comes before it is written
-  // whole.
+  // As kxMakeCurv and kxMakeSurf. A master's record is made once; where its shell is left out, the copies are
+  // written whole.
   kxPrwPtr<kxPrwCurv> ShareCurv(kxPrwPointTable& table, const kxCurve& curve);
   kxPrwPtr<kxPrwSurf> ShareSurf(kxPrwPointTable& table, const kxSurface& surface);
 
