@@ -158,6 +158,14 @@ TEST(SurfaceSampling, KeepsKnotsAndSparesStraightDirections) {
   }
 }
 
+TEST(SurfaceSampling, CutsALongSheetOnlyAcrossItsWaves) {
+  const auto sheet = [](Jet along, Jet across) { return Point{200 * along, 20 * across, Sin(6 * across)}; };
+  const Grid upright = Sample(Surface(sheet), 32, 0.01);
+  const Grid lying = Sample(Surface([=](Jet u, Jet v) { return sheet(v, u); }), 32, 0.01);
+  EXPECT_TRUE(upright.nu == 3 && upright.nv > 8) << upright.nu << " x " << upright.nv;
+  EXPECT_TRUE(lying.nv == 3 && lying.nu > 8) << lying.nu << " x " << lying.nv;
+}
+
 // Triangles as long as the rulings would lie near the sheet, but turned against it.
 TEST(SurfaceSampling, CutsTwistedRulings) {
   class Ruled : public Surface {
