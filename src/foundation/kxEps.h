@@ -32,6 +32,7 @@ class kxEpsValues {
   constexpr double Tol1Set() const noexcept { return base[1]; }
   constexpr double Eps0Set() const noexcept { return base[2]; }
   constexpr double EpsTinySet() const noexcept { return epsTinySet; }
+  bool operator==(const kxEpsValues&) const = default;
 
   // The tolerance that an argument stands for, and its square.
   constexpr double Resolve(double tol) const noexcept { return tol < 0 ? Eps1() : tol; }

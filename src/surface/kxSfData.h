@@ -7,6 +7,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <memory>
 #include <span>
 #include <utility>
@@ -56,6 +57,8 @@ class kxSfData : public kxGmData {
   // when the attribute's values are no such record.
   kxBool SetRvl(const kxPtr<kxAtData>& record);
   kxPtr<kxAtData> GetRvl() const;
+  // The number of a free-form shape: another one after every change, and never that of other data.
+  std::uint64_t Shape() const;
 
   kxElType ElType() const override { return kxElSfData; }
   kxModel* PrMdl() const override;
@@ -180,7 +183,7 @@ class kxSfData : public kxGmData {
                         const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
                         kxBool inside, double maxDist, kxBool useStart, double uStart, double vStart) const;
 
-  void DropCells();  // follows every change
+  void DropLearnt();  // follows every change
 
   // What data with exact revolution data answers and does through it. The changes refuse what leaves no such
   // surface, so data changes its revolution data first.
@@ -218,4 +221,5 @@ class kxSfData : public kxGmData {
 
   mutable kxList<kxSfCells> cells_;  // none until the first projection that needs them
   mutable kxPtr<kxSfRevol> revol_;   // built from the attribute on first use
+  mutable std::uint64_t shape_ = 0;  // 0 until it is asked for
 };

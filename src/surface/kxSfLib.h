@@ -2,6 +2,8 @@
 // current one. Operations that a library doesn't provide raise kxErrNoModule.
 #pragma once
 
+#include <memory>
+
 #include "foundation/kxArray.h"
 #include "foundation/kxTypes.h"
 
@@ -10,6 +12,9 @@ class kxCurve;
 class kxPolygon;
 class kxSurface;
 class kxVector;
+namespace kxTrim {
+class KeptGrids;
+}
 
 class kxSfLib {
  public:
@@ -72,8 +77,15 @@ class kxSfLib {
   // How long triangles may get where GridPnt samples a B-spline surface with kxTsSized; 0: 100 times the
   // tolerance. No mesh of a face heeds it.
   double GetPlgnSize() const { return plgnSize_; }
-  void SetPlgnSize(double size) { plgnSize_ = size; }
+  void SetPlgnSize(double size) {
+    plgnSize_ = size;
+    keptGrids_ = nullptr;
+  }
+
+  // Of the trimmed tessellation (tess/kxTrimSurface.h); null until it keeps some.
+  std::shared_ptr<kxTrim::KeptGrids>& KeptGrids() { return keptGrids_; }
 
  private:
   double plgnSize_ = 0;
+  std::shared_ptr<kxTrim::KeptGrids> keptGrids_;
 };

@@ -144,6 +144,8 @@ TEST_P(FreeSurface, FollowsAnySequenceOfChanges) {
 
   std::mt19937 random(3);
   for (int step = 0; step < 300; ++step) {
+    const std::uint64_t shape = surface.SfData()->Shape();
+    bool isChanged = true;
     switch (random() % 8) {
       case 0:
         map([&](auto& x) { x.Move(axis); });
@@ -167,11 +169,13 @@ TEST_P(FreeSurface, FollowsAnySequenceOfChanges) {
       default: {
         const int code = int(random() % 7) - 3;
         surface.RotPrm(code);
+        isChanged = code != 0;
         for (int k = 0; k < (code & 3); ++k) {
           for (Sample& s : samples) s = {s.v, 1 - s.u, s.pos};
         }
       }
     }
+    EXPECT_TRUE(surface.SfData()->Shape() != shape || !isChanged) << step;
     for (const Sample& s : samples) ASSERT_TRUE(Near(PointOf(surface, s.u, s.v), s.pos, 1e-9)) << step;
     ASSERT_EQ(Answers(surface), Answers(surface.Copy())) << step;
   }
