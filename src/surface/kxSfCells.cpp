@@ -3,6 +3,7 @@
 
 namespace {
 
+// These buy only speed.
 constexpr int cellsAcross = 16;   // that a surface is divided into, if its pieces aren't as many
 constexpr int manyPieces = 2;     // the first level whose groups hold many
 constexpr double little2 = 0.01;  // of the squared speeds: coordinates that change less weigh the same
@@ -61,10 +62,10 @@ kxSfCells::Cell kxSfCells::PieceCell(int i, int j) const {
   return {{breaks_[0][i] + half[0], breaks_[1][j] + half[1]}, half, {i, j}};
 }
 
-kxSfCells::Piece& kxSfCells::PieceAt(int k) {
-  kxList<Piece>& piece = pieces_[k];
+kxSfCells::Piece& kxSfCells::PieceAt(int i, int j) {
+  kxList<Piece>& piece = pieces_[i + levels_[0].columns * j];
   if (piece.empty()) {
-    const kxSfBend bend = surface_.PieceBend(k % levels_[0].columns, k / levels_[0].columns);
+    const kxSfBend bend = surface_.PieceBend(i, j);
     piece.push_back({bend, Slowness(bend.speeds), {}});
   }
   return piece[0];
@@ -151,9 +152,8 @@ const kxSfCells::Speeds* kxSfCells::SpeedsOf(int level, int column, int row, boo
 }
 
 // By Taylor's formula, with the bounds of the piece for the last terms.
-kxSfCells::Quarter kxSfCells::Learn(const Cell& cell) {
+kxSfCells::Quarter kxSfCells::Learn(const Cell& cell, const kxSfBend& bend) const {
   const auto& [a, b] = cell.half;
-  const kxSfBend& bend = PieceOf(cell).bend;
   kxVector pos, du, dv, duu, duv, dvv;
   surface_.PosDrv(cell.middle[0], cell.middle[1], &pos, &du, &dv, nullptr, &duu, &duv, nullptr, &dvv);
   const double rest =
