@@ -11,7 +11,7 @@ namespace {
 
 constexpr double maxAspect = 10;  // a surface counts as no more than this many times as long as it is wide
 
-constexpr int mostKept = 1 << 20;  // points of all kept grids, which then go: 24 MB
+constexpr std::size_t mostKept = 24'000'000;  // bytes of all kept grids, which then go
 
 // Whether several faces use its data.
 bool IsShared(const kxSurface& surface) {
@@ -76,20 +76,21 @@ kxSurface WorkingSurface(const kxSurface& surface) {
 
 Grid KeptGrids::Of(const kxSurface& surface, const Sampling& sampling) {
   const kxSfData* const data = surface.SfData();
-  const std::uint64_t shape = data->Shape();
-  for (int i = latest_[data]; i > 0 && kept_[i - 1].shape == shape; i = kept_[i - 1].former) {
+  for (int i = latest_[data]; i > 0; i = kept_[i - 1].former) {
     const Kept& kept = kept_[i - 1];
+    if (kept.shape != data->Shape()) break;
     if (kept.sampling == sampling && kept.eps == kxCurEps()) return kept.grid;
   }
   const Grid grid = NewGrid(surface, sampling);
-  if (points_ + grid.Size() > mostKept) {
+  const std::size_t bytes = sizeof(Kept) + grid.Size() * sizeof(kxVector);
+  if (bytes_ + bytes > mostKept) {
     latest_ = {};
     kept_ = {};
-    points_ = 0;
+    bytes_ = 0;
   }
-  kept_.Insert({shape, sampling, kxCurEps(), grid, latest_[data]}, -1);
+  kept_.Insert({data->Shape(), sampling, kxCurEps(), grid, latest_[data]}, -1);
   latest_[data] = kept_.Size();
-  points_ += grid.Size();
+  bytes_ += bytes;
   return grid;
 }
 

@@ -72,7 +72,7 @@ class KeptGrids {
 
   kxPtrMap<kxSfData, int> latest_;  // by surface, counted from 1
   kxArray<Kept> kept_;
-  int points_ = 0;  // of all grids
+  std::size_t bytes_ = 0;  // of all grids
 };
 
 // Of 3 x 3 points.
