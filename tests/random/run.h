@@ -24,6 +24,7 @@ class Random {
   int Below(int n) { return static_cast<int>(engine_() % static_cast<unsigned>(n)); }
   bool OneIn(int n) { return Below(n) == 0; }
   double In(double low, double high) { return low + (high - low) * (engine_() / 4294967296.0); }
+  double Log(double low, double high) { return low * std::pow(high / low, In(0, 1)); }  // all sizes alike
   kxVector Direction() {
     const double height = In(-1, 1), angle = In(0, 2 * std::numbers::pi),
                  radius = std::sqrt(1 - height * height);
