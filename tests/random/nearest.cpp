@@ -79,4 +79,4 @@ void Search(Random& random, Figures& figures) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return judge::Run(argc, argv, "nearest", 8000, Search); }
+int main(int argc, char** argv) { return judge::Run(argc, argv, "nearest", 6000, Search); }

@@ -60,7 +60,7 @@ int Run(int argc, char** argv, const char* name, int count, Case run) {
   NIMPGXOutput::Redirect(nullptr);
   const NIMOKBModelImp world;
   Figures figures;
-  figures["findings"] = 0;
+  long findings = 0;
   for (long seed = first; seed < last; ++seed) {
     std::string finding;
     try {
@@ -72,12 +72,12 @@ int Run(int argc, char** argv, const char* name, int count, Case run) {
       finding = "raises " + Text(error);
     }
     if (finding.empty()) continue;
-    ++figures["findings"];
+    ++findings;
     std::printf("%s %ld: %s\n", name, seed, finding.c_str());
     std::fflush(stdout);
   }
-  std::printf("%s:", name);
-  for (const auto& [what, number] : figures) std::printf(" %ld %s", number, what.c_str());
+  std::printf("%s: %ld findings", name, findings);
+  for (const auto& [what, number] : figures) std::printf(", %ld %s", number, what.c_str());
   std::printf("\n");
   return 0;
 }
