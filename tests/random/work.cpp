@@ -25,33 +25,31 @@ kxShell* Drawing() {  // a rectangle with a circle that a leader ties to it
 struct Part {
   const char* name;
   Canvas canvas;
-  kxShell* (*make)();
+  kxShell* shell;
 };
 
-const std::vector<Part>& Parts() {
-  static const Canvas top = {part::length, part::width, 0, part::TopSurface()},
-                      sketch = {20, 20, 0, {}, true};
-  static const std::vector<Part> parts = {
-      {"block",
-       {20, 20, 20},
-       [] {
-         return test::Box({}, {20, 20, 20});
-       }},
-      {"part", top, part::Make},
-      {"sheet", top, [] { return test::Sheet(part::TopSurface()); }},
-      {"outline", sketch,
-       [] {
-         return test::Wire({{0, 0, 0}, {20, 0, 0}, {20, 20, 0}, {0, 20, 0}}, {0, 1, 2, 3, 0, -1});
-       }},
-      {"drawing", sketch, Drawing},
-  };
-  return parts;
+Part RandomPart(Random& random) {
+  const Canvas block = {20, 20, 20}, top = {part::length, part::width, 0, part::TopSurface()},
+               sketch = {20, 20, 0, {}, true};
+  switch (random.Below(5)) {
+    case 0:
+      return {"block", block, test::Box({}, {20, 20, 20})};
+    case 1:
+      return {"part", top, part::Make()};
+    case 2:
+      return {"sheet", top, test::Sheet(top.surface)};
+    case 3:
+      return {"outline", sketch, test::Wire(test::Rectangle(0, 0, 20, 20), {0, 1, 2, 3, 0, -1})};
+    default:
+      return {"drawing", sketch, Drawing()};
+  }
 }
 
 // The judge.
 
 constexpr char faceName[] = "F*Name";
 
+// What a user sees of a part.
 struct Shown {
   long edges = 0, layers = 0;  // the sum of the numbers of the edges' layers
   double length = 0, area = 0;
@@ -135,9 +133,9 @@ void CompareIDs(const kxModel* saved, const kxModel* opened) {
 
 // The loop.
 
-kxModel* SavedAsText(const kxModel* model, const std::string& path) {
+kxModel* SavedAsText(kxModel* model, const std::string& path) {
   kxBool text, order, history = kxFalse;
-  Euler()->WrMdl(const_cast<kxModel*>(model), path.c_str(), kxTrue, kxTrue, kxFalse);
+  Euler()->WrMdl(model, path.c_str(), kxTrue, kxTrue, kxFalse);
   return Euler()->RdMdl(path.c_str(), &text, &order, &history);
 }
 kxModel* Saved(kxModel* model, const std::string& path) {  // renumbers the model
@@ -150,13 +148,12 @@ kxModel* Saved(kxModel* model, const std::string& path) {  // renumbers the mode
 
 class Session {
  public:
-  Session(Random& random, Figures& figures)
-      : random_(random), figures_(figures), part_(Parts()[random.Below(static_cast<int>(Parts().size()))]) {
+  Session(Random& random, Figures& figures) : random_(random), figures_(figures) {
     Euler()->ChgTol(other_, 0.1);
     Euler()->ChgMdl(built_);
-    kxShell* const shell = part_.make();
-    test::Body({shell});
-    for (kxFace* face = shell->TopFc(); face; face = face->NextFc()) Label(face, faceName, 1);
+    part_ = RandomPart(random);
+    test::Body({part_.shell});
+    for (kxFace* face = part_.shell->TopFc(); face; face = face->NextFc()) Label(face, faceName, 1);
     for (kxEdge* edge : Edges(built_)) Label(edge, layerName, 1);
     Euler()->SetHst(built_);
     opened_ = Euler()->CpyMdl(built_);
@@ -247,7 +244,7 @@ class Session {
 
   Random& random_;
   Figures& figures_;
-  const Part& part_;
+  Part part_;
   const ScratchFolder folder_;
   kxModel* const built_ = Euler()->GenMdl(kxMdlPlain);
   kxModel* opened_ = nullptr;
