@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "foundation/kxBox.h"
+#include "foundation/kxNear.h"
 
 kxList<kxVector> kxControlPoints(const kxCurve& curve) {
   if (curve.CvType() == kxCvIsLine) {

@@ -9,6 +9,7 @@
 #include "curve/kxCvCircle.h"
 #include "element/kxAtData.h"
 #include "foundation/kxBox.h"
+#include "foundation/kxNear.h"
 
 namespace {
 

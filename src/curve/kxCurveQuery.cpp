@@ -10,6 +10,7 @@
 #include "element/kxWorld.h"
 #include "foundation/kxBox.h"
 #include "foundation/kxKnot.h"
+#include "foundation/kxNear.h"
 #include "surface/kxSfData.h"
 
 kxVector kxCurve::StrPnt() const {

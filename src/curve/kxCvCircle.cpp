@@ -9,6 +9,7 @@
 #include "curve/kxCvLine.h"
 #include "element/kxAtData.h"
 #include "foundation/kxBox.h"
+#include "foundation/kxNear.h"
 
 kxMemory::kxMemList kxCvCircle::memList;
 

@@ -8,6 +8,7 @@
 #include "curve/kxPtLib.h"
 #include "element/kxWorld.h"
 #include "foundation/kxMatrix.h"
+#include "foundation/kxNear.h"
 #include "foundation/kxStr.h"
 #include "surface/kxSfData.h"
 

@@ -11,6 +11,7 @@
 #include <span>
 
 #include "euler/kxEulerSteps.h"
+#include "foundation/kxNear.h"
 
 using namespace kxEulerSteps;
 
@@ -71,7 +72,9 @@ struct Tolerances {
   double near = 0, rounding = 0;
 
   // A coarse model may still have small shapes.
-  static Tolerances Of(const kxBox& box) { return {kxNear(box), kxNear(box, kxRounding(box))}; }
+  static Tolerances Of(const kxBox& box) {
+    return {kxNear(box), kxNear(box, kxRounding(box, kxCurEps().EpsMdl()))};
+  }
   Tolerances Widest(const Tolerances& other) const {
     return {std::max(near, other.near), std::max(rounding, other.rounding)};
   }

@@ -3,6 +3,7 @@
 #include "euler/kxEulerSteps.h"
 #include "euler/kxNoAttrRules.h"
 #include "foundation/kxBox.h"
+#include "foundation/kxNear.h"
 #include "surface/kxBound.h"
 #include "surface/kxSfLib.h"
 
@@ -87,9 +88,8 @@ bool IsFlat(const kxSurface& sf) {
   kxVector middle, normal;
   sf.PosDrv(0.5, 0.5, &middle, nullptr, nullptr, &normal);
   const kxArray<kxVector> net = sf.CtlPnt();
-  const auto isOnPlane = [&, tol = kxRounding(sf.SfData()->BndBox(0))](const kxVector& p) {
-    return std::abs((p - middle) * normal) <= tol;
-  };
+  const auto isOnPlane = [&, tol = kxRounding(sf.SfData()->BndBox(0), kxCurEps().EpsMdl())](
+                             const kxVector& p) { return std::abs((p - middle) * normal) <= tol; };
   return !normal.IsZero(0) && std::all_of(net.begin(), net.end(), isOnPlane);
 }
 

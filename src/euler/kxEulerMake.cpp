@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "euler/kxEulerSteps.h"
+#include "foundation/kxNear.h"
 
 using namespace kxEulerSteps;
 
@@ -148,7 +149,7 @@ struct kxEuler0::Split {
     if (curve.TstAuto()) return;
     kxPoint on;
     if (curve.IntCvPt(pt, &on) == kxIntNone) {  // a file may have parted the two
-      const double near = kxRounding(curve.CvData()->BndBox(0));
+      const double near = kxRounding(curve.CvData()->BndBox(0), kxCurEps().EpsMdl());
       kxVector foot;
       Accept(curve.ProjPnt(pt.PosPrm(), &foot, nullptr, nullptr, kxTrue, near, kxFalse, 0));
       Accept(curve.IntCvPt(pt.Point(foot, pt.PtTol()), &on) != kxIntNone);

@@ -4,8 +4,8 @@
 #include <numeric>
 #include <optional>
 
-#include "foundation/kxBox.h"
 #include "foundation/kxList.h"
+#include "foundation/kxNear.h"
 
 namespace {
 
@@ -125,9 +125,9 @@ void FitTurns(Places& places, const kxArray<kxVector>& table, std::span<const kx
       const int held = places.Of(turn.held), loose = places.Of(turn.loose);
       if (held == loose) continue;
       const kxVector end = table[loose], there = turn.Put(end, places.At(held));
-      if (!turn.isImplied && there.IsSame(places.At(held), kxRounding(end))) {
+      if (!turn.isImplied && there.IsSame(places.At(held), kxFileGap(end))) {
         places.Join(loose, held);
-      } else if (there.IsSame(end, 2 * kxRounding(end))) {
+      } else if (there.IsSame(end, 2 * kxFileGap(end))) {
         places.At(loose) = there;
       }
     }
@@ -143,7 +143,7 @@ const kxPrwCvCirc* kxPrwCircle(const kxPrwEdge& edge) {
 
 bool kxPrwEndsMeet(const kxPrwEdge& edge, const kxArray<kxVector>& table) {
   const kxVector& start = table[edge.GetIdx(0)];
-  return start.IsSame(table[edge.GetIdx(1)], kxRounding(start));
+  return start.IsSame(table[edge.GetIdx(1)], kxFileGap(start));
 }
 
 kxArray<kxVector> kxPrwJoinPoints(const kxArray<kxVector>& table, std::span<const kxPrwPtr<kxPrwEdge>> edges,

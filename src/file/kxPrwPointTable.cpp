@@ -11,6 +11,7 @@
 #include "curve/kxCurve.h"
 #include "curve/kxCvCircle.h"
 #include "curve/kxPoint.h"
+#include "foundation/kxNear.h"
 
 namespace {
 
@@ -53,7 +54,7 @@ kxList<const kxVertex*> SortedVertices(const kxShell& shell) {
 bool IsWholeCircle(const kxEdge& edge) {
   const auto stored = [](const kxHalf* half) { return kxRoundFlt(half->HfVx()->VxPt()->PosPrm()); };
   const kxVector start = stored(edge.LfHf());
-  if (!edge.EdCv() || !start.IsSame(stored(edge.RtHf()), kxRounding(start))) return false;
+  if (!edge.EdCv() || !start.IsSame(stored(edge.RtHf()), kxFileGap(start))) return false;
   const auto circle = kxCvCircle::Form::Exact(*edge.EdCv());
   return circle && circle->angle > std::numbers::pi;
 }

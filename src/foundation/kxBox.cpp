@@ -76,18 +76,3 @@ kxBool kxBox::IntPlane(const kxVector& p, const kxVector& n) const {
   const kxVector below = Min(a, b), above = Max(a, b);
   return below.X() + below.Y() + below.Z() <= 0 && above.X() + above.Y() + above.Z() >= 0;
 }
-
-static double AfterOperations(const kxBox& box) {  // the rounding of its farthest point
-  constexpr double operations = 4;
-  return operations * FLT_EPSILON * std::max(box.MinPnt().Length(), box.MaxPnt().Length());
-}
-
-double kxRounding(const kxBox& box, double modelTol) {
-  if (box.SpType() != kxSpModel) return 0;  // files keep no parameters
-  return std::max(modelTol, std::min(kxCurEps().Tol1Set(), AfterOperations(box)));
-}
-
-double kxNear(const kxBox& box, double tol, double share) {
-  const double size = (box.MaxPnt() - box.MinPnt()).Length();
-  return std::min(tol, std::max({kxCurEps().Eps1(), share * size, AfterOperations(box)}));
-}

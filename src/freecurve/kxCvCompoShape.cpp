@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <numbers>
 
-#include "foundation/kxBox.h"
+#include "foundation/kxNear.h"
 #include "freecurve/kxCvBez3.h"
 #include "freecurve/kxCvCompo.h"
 

@@ -4,6 +4,7 @@
 #include <numbers>
 #include <numeric>
 
+#include "foundation/kxNear.h"
 #include "freecurve/kxCvCompo.h"
 #include "freesurface/kxSfCompo.h"
 

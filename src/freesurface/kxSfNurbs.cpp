@@ -10,6 +10,7 @@
 
 #include "foundation/kxBox.h"
 #include "foundation/kxKnot.h"
+#include "foundation/kxNear.h"
 #include "foundation/kxStr.h"
 #include "freecurve/kxCvNurbs.h"
 #include "freecurve/kxDeBoor.h"

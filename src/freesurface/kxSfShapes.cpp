@@ -4,6 +4,7 @@
 
 #include "curve/kxCvCircle.h"
 #include "foundation/kxBox.h"
+#include "foundation/kxNear.h"
 #include "freecurve/kxCvBez3.h"
 #include "freesurface/kxSfCubic.h"
 

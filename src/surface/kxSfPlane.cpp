@@ -8,6 +8,7 @@
 #include "foundation/kxBox.h"
 #include "foundation/kxEps.h"
 #include "foundation/kxMatrix.h"
+#include "foundation/kxNear.h"
 #include "foundation/kxStr.h"
 #include "mesh/kxPolygon.h"
 
@@ -119,7 +120,7 @@ kxVector kxSfPlane::Deriv(int i) const {
 bool kxSfPlane::Params(const kxVector& d, bool inside, double* u, double* v) const {
   const Run* const run = Runs(shape_.xpType);
   const kxVector point = shape_.origin + d;
-  const double rounding = inside ? kxRounding(kxBox(point, point, kxSpModel, 0)) : 0;
+  const double rounding = inside ? kxRounding(point, kxCurEps().EpsMdl()) : 0;
   double param[2];
   for (int i : {0, 1}) {
     const int a = run[i].axis;

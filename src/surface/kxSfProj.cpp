@@ -6,8 +6,8 @@
 #include <limits>
 #include <optional>
 
-#include "foundation/kxBox.h"
 #include "foundation/kxEps.h"
+#include "foundation/kxNear.h"
 #include "surface/kxSfCells.h"
 
 namespace {
@@ -177,7 +177,7 @@ class FootSearch {
   const kxBool inside_;
   const double maxDist_;
   const double tol_ = kxCurEps().Eps1() * sharp;
-  const double rounding_ = kxRounding(kxBox(point_, point_, kxSpModel, 0));  // of the point in a file
+  const double rounding_ = kxRounding(point_, kxCurEps().EpsMdl());  // of the point in a file
 
   std::optional<Place> best_;
   double reach_;  // only a foot as near as this counts

@@ -1,4 +1,5 @@
 #include "foundation/kxBox.h"
+#include "foundation/kxNear.h"
 
 #include <gtest/gtest.h>
 

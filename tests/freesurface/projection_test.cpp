@@ -5,6 +5,7 @@
 
 #include "foundation/kxBox.h"
 #include "foundation/kxKnot.h"
+#include "foundation/kxNear.h"
 #include "support/free_surfaces.h"
 #include "support/maths.h"
 #include "support/world.h"
@@ -97,7 +98,7 @@ TEST_P(WavySurface, FindsRoundedPointsOfItsBorder) {
         const bool isAcrossU = k & 2;
         kxVector p, du, dv;
         isAcrossU ? surface.PosDrv(end, along, &p, &du) : surface.PosDrv(along, end, &p, nullptr, &dv);
-        const double beyond = 0.9 * kxRounding(kxBox(p, p, kxSpModel, 0));
+        const double beyond = 0.9 * kxRounding(p, kxCurEps().EpsMdl());
         p += (end ? beyond : -beyond) * kxUnit(isAcrossU ? du : dv);
         double dist = 9;
         EXPECT_TRUE(surface.ProjPnt(p, nullptr, nullptr, nullptr, &dist, kxTrue));
