@@ -83,14 +83,21 @@ bool IsAllAt(const kxHalf* first, const kxVector& position) {
   return Meets(PointOf(first).PosPrm(), position);
 }
 
-// Whether a stored surface lies in a plane, whatever its shape: IsPlane knows only rectangles.
+// Whether a stored surface lies in a plane, whatever its shape: IsPlane knows only rectangles. The normal is
+// that of the whole net, as a file may have turned any one of its cells.
 bool IsFlat(const kxSurface& sf) {
-  kxVector middle, normal;
-  sf.PosDrv(0.5, 0.5, &middle, nullptr, nullptr, &normal);
   const kxArray<kxVector> net = sf.CtlPnt();
-  const auto isOnPlane = [&, tol = kxRounding(sf.SfData()->BndBox(0), kxCurEps().EpsMdl())](
-                             const kxVector& p) { return std::abs((p - middle) * normal) <= tol; };
-  return !normal.IsZero(0) && std::all_of(net.begin(), net.end(), isOnPlane);
+  const int columns = sf.CtlNum(kxPrmU);
+  kxVector normal;
+  for (int i = 0; i + columns + 1 < net.Size(); ++i) {
+    if ((i + 1) % columns) normal += (net[i + columns + 1] - net[i]) % (net[i + columns] - net[i + 1]);
+  }
+  if (normal.IsZero(0)) return false;
+  normal = normal.Unit(0);
+  const auto isLower = [&](const kxVector& a, const kxVector& b) { return a * normal < b * normal; };
+  const auto [low, high] = std::minmax_element(net.begin(), net.end(), isLower);
+  const double rounded = kxRounding(sf.SfData()->BndBox(0), kxCurEps().EpsMdl());
+  return (*high - *low) * normal <= 2 * rounded;  // to either side
 }
 
 // A flat surface over two flat faces that lie in one plane; empty when they don't. A file doesn't keep flat

@@ -164,14 +164,17 @@ TEST_F(Topology, FlatFacesInOnePlaneBecomeOne) {
   EXPECT_TRUE(Near(normal, {0, 0, 1}));
 
   kxHalf* const hole = Lamina({{2, 1, 0}, {2, 2, 0}, {3, 2, 0}, {3, 1, 0}});
-  const double bends[] = {0, 0, 0, 1, 1, 1}, ends[] = {0, 0, 1, 1};
-  kxVector hill[9];
-  for (int i = 0; i < 9; ++i) hill[i] = {2 + i % 3 * 0.5, 1 + i / 3 * 0.5, i == 4 ? 0.5 : 0};
-  euler->Tsf(FaceOf(hole), kxSurface().Nurbs(2, 2, 3, 3, bends, bends, hill, 0).RevNorm());
+  const auto cover = [](double height) {  // slanted, with a point beside small cells that is off the plane
+    const double knots[] = {0, 0, 0, 0.4, 0.6, 1, 1, 1}, sides[] = {0, 2, 2.001, 2.002, 5};
+    kxVector net[25];
+    for (int i = 0; i < 25; ++i)
+      net[i] = {sides[i % 5] + 0.1 * sides[i / 5], sides[i / 5], i == 6 ? height : 0};
+    return kxSurface().Nurbs(2, 2, 5, 5, knots, knots, net, 0).RevNorm();
+  };
+  euler->Tsf(FaceOf(hole), cover(0.5));
   euler->Tsf(FaceOf(hole->MateHf()), kxSurface());
   EXPECT_EQ(Refusal([&] { euler->Kfmrh(FaceOf(h), hole->HfLp()); }), "InvEuler");  // only its outline is flat
-  const kxVector tapered[] = {{2, 1, 0}, {3, 1, 0}, {1, 2, 0}, {4, 2, 0}};
-  euler->Xsf(FaceOf(hole), kxSurface().Nurbs(1, 1, 2, 2, ends, ends, tapered, 0).RevNorm());
+  euler->Xsf(FaceOf(hole), cover(1e-7));  // as a file rounds it
   Step([&] { euler->Kfmrh(FaceOf(h), hole->HfLp()); });
 }
 
