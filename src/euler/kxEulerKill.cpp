@@ -450,7 +450,10 @@ kxBool kxEuler0::KillEd(kxHalf* a, kxHalf* b, kxCurve* cv, kxHalf** afterB, kxHa
   if (takesLoops && !MayGo(a->HfLp())) return kxFalse;
 
   kxEuler* const euler = kx_World->Euler();
-  if (isWire && !isOneLoop) PlaceLoops(euler, a->HfLp(), b->HfLp());
+  if (isWire && !isOneLoop) {
+    PlaceLoops(euler, a->HfLp(), b->HfLp());
+    if (!IsAlone(b->HfLp())) std::swap(a, b);  // Kef moves the rings of the face that goes: perhaps thousands
+  }
   if (a->NextHf() == b || b->NextHf() == a) {
     euler->Kev(a->NextHf() == b ? b : a, nullptr, nullptr);
   } else if (isOneLoop) {
