@@ -53,6 +53,9 @@ kxCurve ShapeOf(const kxHalf* h) {
 // The curve of an edge that takes the place of two halves in a row; empty for an automatic one.
 kxCurve Joined(const kxHalf* first, const kxHalf* second) {
   const kxCurve shapes[] = {ShapeOf(first), ShapeOf(second)};
+  const auto isCircle = [](const kxHalf* h) { return CurveOf(h->HfEd())->IsCano(nullptr, nullptr, kxTrue); };
+  const bool isDrawnOut = !shapes[0].CvData() != !shapes[1].CvData();
+  Accept(isDrawnOut || !(isCircle(first) || isCircle(second)));  // merged, it would no longer be exact
   if (!shapes[0].CvData() && !shapes[1].CvData()) return kxCurve();
   if (shapes[0].CvData() && shapes[1].CvData()) {
     const kxCurve merged = shapes[0].Merge(kxCurve(), shapes[1], nullptr, nullptr, nullptr);
@@ -273,8 +276,6 @@ void kxEuler0::Kve(kxHalf* h, kxPoint* pt) {
   const kxEdge *const dying = h->HfEd(), *const kept = next->HfEd();
   kxAssert(kept != dying && h->PrevHf() == next->MateHf());
   const kxBool isKeptDegen = kept->IsDegen(), isDegen = dying->IsDegen();
-  const auto isCircle = [](const kxEdge* e) { return e->EdCv()->IsCano(nullptr, nullptr, kxTrue); };
-  Accept(!isKeptDegen != !isDegen || (!isCircle(dying) && !isCircle(kept)));
   CheckOutput(pt);
   const kxCurve joined = Joined(mate, next);
 

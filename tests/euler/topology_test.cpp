@@ -164,7 +164,8 @@ TEST_F(Topology, FlatFacesInOnePlaneBecomeOne) {
   EXPECT_TRUE(Near(normal, {0, 0, 1}));
 
   kxHalf* const hole = Lamina({{2, 1, 0}, {2, 2, 0}, {3, 2, 0}, {3, 1, 0}});
-  const auto cover = [](double height) {  // slanted, with a point beside small cells that is off the plane
+  // Slanted, with a point beside small cells that is off the plane: little, as a file rounds it, or far.
+  const auto cover = [](double height) {
     const double knots[] = {0, 0, 0, 0.4, 0.6, 1, 1, 1}, sides[] = {0, 2, 2.001, 2.002, 5};
     kxVector net[25];
     for (int i = 0; i < 25; ++i)
@@ -174,7 +175,7 @@ TEST_F(Topology, FlatFacesInOnePlaneBecomeOne) {
   euler->Tsf(FaceOf(hole), cover(0.5));
   euler->Tsf(FaceOf(hole->MateHf()), kxSurface());
   EXPECT_EQ(Refusal([&] { euler->Kfmrh(FaceOf(h), hole->HfLp()); }), "InvEuler");  // only its outline is flat
-  euler->Xsf(FaceOf(hole), cover(1e-7));  // as a file rounds it
+  euler->Xsf(FaceOf(hole), cover(1e-7));
   Step([&] { euler->Kfmrh(FaceOf(h), hole->HfLp()); });
 }
 
@@ -271,6 +272,11 @@ TEST_F(Topology, AnExactCircleIsSplitAtItsEndOnly) {
   euler->Mve(h, &end);
   euler->Kve(h->PrevHf()->MateHf(), nullptr);
   EXPECT_TRUE(h->HfEd()->EdCv()->IsCano(nullptr, nullptr, kxTrue));
+
+  const double angle = 1.5e-6;  // a piece that runs on; merged with that, the arc would no longer be exact
+  const kxCurve piece = kxCurve().Circ({2, 0, 0}, {1, 0, 0}, {0, -1, 0}, kxDoubleAry(&angle, 1, 0), 1e-3, 0);
+  Draw(h->MateHf(), piece.EndPnt(), piece);
+  EXPECT_EQ(Refusal([&] { euler->Kve(h->NextHf(), nullptr); }), "InvEuler");
 }
 
 TEST_F(Topology, AWholeCircleIsExactUntilItIsOpened) {
