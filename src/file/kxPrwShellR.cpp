@@ -6,9 +6,11 @@
 #include <array>
 #include <climits>
 
+#include "basic/kxBasic.h"
 #include "curve/kxCvCircle.h"
 #include "curve/kxCvSeq.h"
 #include "curve/kxPoint.h"
+#include "element/kxWork.h"
 #include "euler/kxEuler.h"
 #include "file/kxPrwGeomR.h"
 #include "file/kxPrwJoin.h"
@@ -84,6 +86,7 @@ class ShellBuilder {
     KillTmpVerts();
     for (std::size_t i = 0; i < faces_.size(); ++i)
       kxPrwRepair::CheckFace(faces_[i], records_.faces[i]->GetPln() == kxPrwFace::interpolatedPlane);
+    TieParts(shell);
     shell->SetTag(records_.shell->GetTag());
     return shell;
   }
@@ -116,6 +119,25 @@ class ShellBuilder {
     for (std::size_t i = 0; i < faces_.size(); ++i)
       if (records_.faces[i]->GetNG()) euler_.Dsf(faces_[i]);  // now: edges ask whether they are borders
     return sets[0]->SsShl();
+  }
+
+  // In a file, each loop of a face without surface is a face of its own. A part that nothing else holds hangs
+  // on the one before it again.
+  void TieParts(kxShell* shell) {
+    if (std::ranges::none_of(records_.faces, [](const auto& record) { return record->GetNG() != 0; })) return;
+    kxBasic& basic = *kx_World->Basic();
+    const kxVisit visit([&] { basic.SetWorkShl(shell, kxFalse); });
+    kxFace* previous = nullptr;
+    for (kxFace* face : kxRing::All(shell->TopFc())) {
+      if (face->FcSf()) continue;
+      const bool isLoose = !kxIsVisited(face);
+      if (isLoose) basic.SetWorkEl(face, kxTrue);
+      if (isLoose && previous) {
+        euler_.Kfmrh(previous, face->OutLp());
+      } else {
+        previous = face;
+      }
+    }
   }
 
   kxIntAry LoopIndices() const {
