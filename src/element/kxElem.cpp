@@ -140,11 +140,11 @@ kxPtr<kxAtData> kxElem::ChgAttr(kxPtr<kxAtData> value, int start, int delta, int
       euler->SetAt(this, changed);
       return former;
     }
-    if (delta < 0) {
+    if (isLogged && delta < 0) {
       // Overwriting the values that will be dropped logs them, so that undo brings them back.
       const kxPtr<kxAtData> stored = GetAttr(name);
       kxAssert(Fits(stored, value, start, delta));
-      if (isLogged && !kxOpCanLogChange(n, delta)) kxErrInvBasic().Throw(__FILE__, __LINE__);
+      if (!kxOpCanLogChange(n, delta)) kxErrInvBasic().Throw(__FILE__, __LINE__);
       const kxPtr<kxAtData> blank = value->Instance();
       blank->ChgSize(-delta);
       euler->ChgAt(this, blank, stored->AtSize() + delta, 0);

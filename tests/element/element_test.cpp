@@ -288,12 +288,15 @@ TEST_F(ElementAttributes, ChangeInPart) {
     EXPECT_EQ(Text(edge_->GetAttr(name)), "1 2");
   }
 
-  for (const int delta : {3, -1}) {
-    const Value written = Ints(name, {8});
-    EXPECT_GT(FailEachAllocation([&] { edge_->ChgAttr(written, 0, delta, 0); },
-                                 [&] { EXPECT_EQ(Text(edge_->GetAttr(name)), "1 2"); }),
-              0);
-    edge_->SetAttr(Ints(name, {1, 2}), 0);  // that no one else holds
+  kx_World->RegAttr(new kxAtInt("E@Logged"));
+  for (const char* each : {name, "E@Logged"}) {
+    for (const int delta : {3, -1}) {
+      edge_->SetAttr(Ints(each, {1, 2}), 0);  // that no one else holds
+      const Value written = Ints(each, {8});
+      EXPECT_GT(FailEachAllocation([&] { edge_->ChgAttr(written, 0, delta, 0); },
+                                   [&] { EXPECT_EQ(Text(edge_->GetAttr(each)), "1 2"); }),
+                0);
+    }
   }
   ByHand::Delete(model_);
 }
