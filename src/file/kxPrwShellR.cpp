@@ -121,8 +121,8 @@ class ShellBuilder {
     return sets[0]->SsShl();
   }
 
-  // In a file, each loop of a face without surface is a face of its own. A part that nothing else holds hangs
-  // on the one before it again.
+  // In our files, each loop of a face without surface is a face of its own. A part that nothing else holds
+  // hangs on the one before it again.
   void TieParts(kxShell* shell) {
     if (std::ranges::none_of(records_.faces, [](const auto& record) { return record->GetNG() != 0; })) return;
     kxBasic& basic = *kx_World->Basic();
@@ -132,7 +132,7 @@ class ShellBuilder {
       if (face->FcSf()) continue;
       const bool isLoose = !kxIsVisited(face);
       if (isLoose) basic.SetWorkEl(face, kxTrue);
-      if (isLoose && previous) {
+      if (isLoose && previous && !face->TopLp()->NextLp()) {
         euler_.Kfmrh(previous, face->OutLp());
       } else {
         previous = face;

@@ -388,6 +388,11 @@ TEST_F(Reading, InfiniteAndBareFaces) {
   EXPECT_TRUE(Read(Square().Face(storedPlane | infinite, {0, 1, 2, 3}))->TopSf()->IsInfi());
   const kxShell* const sheet = Read(Square().Face(flat, {0, 1, 2, 3}).Face(bare, {3, 2, 1, 0}));
   EXPECT_TRUE(sheet->TopFc()->FcSf() && !sheet->EndFc()->FcSf());
+
+  Shell parts;  // of which a bare face holds two
+  for (int i = 0; i < 9; ++i) parts.Add({1.0 * i, 1.0 * i * i, 0});
+  parts.Face(flat, {0, 1, 2}).Face(flat, {3, 4, 5}).Face(flat, {6, 7, 8});
+  EXPECT_EQ(kxRing::Count(Read(parts.Face(bare, {2, 1, 0}).Face(bare, {5, 4, 3, -1, 8, 7, 6}))->TopFc()), 5);
 }
 
 // The two openings of a tube were one face when it was written.
