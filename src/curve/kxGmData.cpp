@@ -30,11 +30,9 @@ kxPtr<kxAtData> kxGmData::ChgAttr(kxPtr<kxAtData> value, int start, int delta, i
   return kxElem::ChgAttr(value, start, delta, flags);
 }
 
+// By the elements alone: two mirrors have lost the flag, and a rotation held in single precision still has it.
 bool kxGmData::IsRigid(const kxMatrix& m) {
-  if (m.F() || m.IsRigid()) return true;  // two mirrors have lost the flag
-  kxVector origin, x, y, z;
-  m.OrigAxis(&origin, &x, &y, &z);
-  return kxMatrix(origin, -x, y, z, kxCurEps().Eps1(), kxCurEps().Eps0(), kxPrjNone).F();
+  return m.IsRigid() || (kxMatrix().Scale(-1, 1, 1) * m).IsRigid();
 }
 
 kxPtr<kxAtData> kxGmData::Exact(const char* name) const {

@@ -208,6 +208,12 @@ TEST(Circle, LeavesItsCurveOrRefuses) {
   curve.SetAttr(other->Move({0, 0, 1}).GetCrc(), 0);  // another circle holds at once
   EXPECT_TRUE(Near(PointAt(curve, 0.3), before + kxVector(0, 0, 1)));
 
+  kxMatrix inFloats = kxMatrix().Rotate({0.6, 0, 0.8}, 1);  // and still called rigid
+  for (int i = 0; i < 9; ++i) inFloats.M_(i / 3, i % 3) = static_cast<float>(inFloats.M(i / 3, i % 3));
+  const kxPtr<kxCvData> turned(curve.Copy());
+  turned->Trans(inFloats);
+  EXPECT_FALSE(turned->TstCrc());
+
   curve.Trans(kxMatrix().Scale(2));
   EXPECT_FALSE(curve.TstCrc());
   EXPECT_FALSE(curve.GetAttr(kxCvData::crcdat));
