@@ -30,7 +30,7 @@ kxPtr<kxAtData> kxGmData::ChgAttr(kxPtr<kxAtData> value, int start, int delta, i
   return kxElem::ChgAttr(value, start, delta, flags);
 }
 
-// By the elements alone: two mirrors have lost the flag, and a rotation held in single precision still has it.
+// By the elements alone: two mirrors have lost the flag, and a rotation in single precision still has it.
 bool kxGmData::IsRigid(const kxMatrix& m) {
   return m.IsRigid() || (kxMatrix().Scale(-1, 1, 1) * m).IsRigid();
 }

@@ -62,8 +62,8 @@ struct Turn {
   }
 
   kxVector centre, normal;
-  bool isImplied;  // the normal is, by the ends
-  int held, loose;
+  bool isImplied;   // the normal is, by the ends
+  int held, loose;  // the places of the end that stays, and of the one that is put onto the circle
   bool isOrdered = false;
 };
 
