@@ -140,7 +140,7 @@ class MatchedSides {
   // The side as one exact circle; empty when it is no arc.
   kxCurve Circle(int k) const {
     kxCurve side = sideCompoCv(kxSideChain(bound_, runs_[k], kxTrue));
-    return side.SetCano(kxCurEps().Tol1()) ? side : kxCurve();
+    return side.SetCano(std::max(kxCurEps().Tol1(), kxStray * kxCurEps().EpsMdl())) ? side : kxCurve();
   }
 
   const kxBound& bound_;

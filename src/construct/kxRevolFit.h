@@ -4,6 +4,10 @@
 class kxCurve;
 class kxSurface;
 
+// Where the end of a free-form arc was moved over a gap, the arc is dented: its circle is off by up to so
+// many gaps.
+inline constexpr double kxStray = 3;
+
 bool kxIsArc(const kxCurve& curve);  // what makeRevolSurface asks first of c0
 
 // The four curves run round the surface, c0 along v = 0. When c0 and c2 are arcs of one angle about one axis,
