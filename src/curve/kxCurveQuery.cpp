@@ -273,7 +273,7 @@ kxCurve kxCurve::Merge(const kxCurve& previous, const kxCurve& next, kxBool* don
     return data;
   };
   const kxPtr<kxCvData> own = run(*this), before = run(previous), after = run(next);
-  const double tol = std::max({CvTol(), previous.CvTol(), next.CvTol()});
+  const double tol = std::max({CvTol(), previous.CvTol(), next.CvTol(), kxCurEps().Eps1()});
   std::optional<kxEpsGuard> eps;  // whichever model is current
   if (SpType() == kxSpModel && tol != kxCurEps().EpsMdl()) eps.emplace(kxEpsKind::EpsMdl, tol);
   const kxPtr<kxCvData> merged(own->Merge(before, after, done, t0, t1));

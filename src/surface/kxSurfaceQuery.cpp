@@ -58,10 +58,11 @@ kxBool kxSurface::CrvVec(double u, double v, kxVector* normal, kxVector* d1, kxV
 }
 
 // The tolerance of the model that has the surface, whichever is current; a free surface is one of the current
-// model. Tol1 at most, as a coarse model has different surfaces nearby.
+// model. Tol1 at most, as a coarse model has different surfaces nearby, but no less than a raised Eps1.
 static double OwnTol(const kxSurface& surface) {
   const kxModel* const model = surface.SfData() ? surface.SfData()->PrMdl() : surface.SfMdl();
-  return std::min(model ? model->MdlTol() : kxCurEps().EpsMdl(), kxCurEps().Tol1Set());
+  const kxEpsValues& eps = kxCurEps();
+  return std::max(std::min(model ? model->MdlTol() : eps.EpsMdl(), eps.Tol1Set()), eps.Eps1());
 }
 
 kxBool kxSurface::ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,

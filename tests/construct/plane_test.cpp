@@ -211,6 +211,8 @@ TEST_F(FlatTest, WhatLiesOnAFaceHangsOnNoOtherModel) {
       EXPECT_TRUE(holds(0.9 * model->MdlTol()) && !holds(10 * model->MdlTol())) << current;
     }
   }
+  const kxEpsGuard coarse(kxEpsKind::EpsMdl, 0.1), raised(kxEpsKind::Eps1, 0.01);
+  EXPECT_TRUE(stored->FcSf()->ProjPnt({0.5, 0.5, 1}, nullptr, nullptr, nullptr, nullptr));
 }
 
 TEST_F(FlatTest, HolesMustLieInThePlane) {
