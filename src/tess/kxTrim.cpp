@@ -36,9 +36,15 @@ class Job {
 
   bool IsFlat() const { return surface_.SfType() == kxSfIsPlane; }
 
-  // None when the verdict refuses it.
+  // None when the verdict refuses it. Lines that are drawn on the face become one edge, with the face on both
+  // sides. Where they lie on other sides, or leave a vertex out of their order, their two sides must stay
+  // apart.
   std::optional<kxPolygon> polyTrimMain(const Sampling& sampling) {
-    return IsFlat() ? FlatMesh(sampling) : BentMesh(sampling);
+    for (joinsLines_ = true;; joinsLines_ = false) {
+      hasJoined_ = false;
+      std::optional<kxPolygon> mesh = IsFlat() ? FlatMesh(sampling) : BentMesh(sampling);
+      if (!hasJoined_ || (mesh && !mesh->TstErr())) return mesh;
+    }
   }
 
  private:
@@ -47,7 +53,7 @@ class Job {
     kxAssert(!KeepsPolygons() || (sampling.type != kxTsSized && sampling.type != kxTsCounted));
     const Outlines outlines = projBnd3ToBnd2(bounds_, surface_, sampling, budget_);
     Verdict verdict(outlines, closure_, isReversed_, budget_);
-    if (!IsPolygon(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
+    if (EnclosesNothing(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
 
     const int sense = SenseOf(outlines[0], kxCurEps().Eps1());
     const Grid middle = MiddleGrid(*surface_.SfData());
@@ -55,7 +61,7 @@ class Job {
     const Grid& grid = isFan ? middle : oneCell;
     const StripPlan plan{isFan ? StripMode::Centre : StripMode::No};
     const Taste taste = TasteFor(sampling, plan, Aspect(middle));
-    Shell shell(outlines, sense < 0, grid.InnerPoints(), budget_);
+    Shell shell(outlines, sense < 0, grid.InnerPoints(), budget_, joinsLines_);
     if (isFan) genInnerTriangle(shell, outlines, grid, taste.diagonal, budget_);
     return Divided(shell, grid, plan, taste, verdict, sampling.tol);
   }
@@ -73,14 +79,15 @@ class Job {
     // The verdict on the outlines.
     Verdict verdict(outlines, closure_, isReversed_, budget_);
     if (verdict.IsRefused()) return Report(verdict), std::nullopt;
-    if (!IsPolygon(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
+    if (EnclosesNothing(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
 
     // The part of the grid round the face, with further lines along long sides.
     Grid grid = GridAround(outlines, whole);
     if (sampling.tol > 0) AddLinesAlong(outlines, grid, surface_, sampling.tol, budget_);
 
     // The flat shell and its inner cells.
-    Shell shell(outlines, SenseOf(outlines[0], kxCurEps().Eps1()) < 0, grid.InnerPoints(), budget_);
+    Shell shell(outlines, SenseOf(outlines[0], kxCurEps().Eps1()) < 0, grid.InnerPoints(), budget_,
+                joinsLines_);
     const StripPlan plan = mayStrip ? getStripMode(shell, grid) : StripPlan();
     const Taste taste = TasteFor(sampling, plan, Aspect(surface_));
     genInnerTriangle(shell, outlines, grid, taste.diagonal, budget_);
@@ -90,6 +97,7 @@ class Job {
   // Both roads end here: what is open of the shell is cut into triangles, and they are written out.
   std::optional<kxPolygon> Divided(Shell& shell, const Grid& grid, const StripPlan& plan, const Taste& taste,
                                    Verdict& verdict, double tol) {
+    hasJoined_ = shell.HasLines();
     verdict.LimitSearches(shell);
     const Cover cover = genOuterTriangle(shell, grid, taste, KeepsPolygons());
     verdict.Add(cover, shell, grid, tol);
@@ -105,7 +113,7 @@ class Job {
 
   // Once for all tries.
   void Report(const Verdict& verdict) {
-    if (!std::exchange(isReported_, true)) given_.LogMesh(verdict.Reason());
+    if (!hasJoined_ && !std::exchange(isReported_, true)) given_.LogMesh(verdict.Reason());
   }
 
   Taste TasteFor(const Sampling& sampling, const StripPlan& plan, double aspect) const {
@@ -118,6 +126,11 @@ class Job {
 
   // A flat face stays one polygon, with its bridges as doubled edges, when no form is asked for.
   bool KeepsPolygons() const { return triType_ == kxTriAny && IsFlat(); }
+
+  // A face between two lines that lie upon each other has corners, but no area.
+  static bool EnclosesNothing(const Outline& outline) {
+    return !SenseOf(outline, EpsOf(outline)) && IsSlit(outline);
+  }
 
   // Whether there is one outline only, and it keeps clear of the grid's inner points.
   static bool SparesInnerBox(const Outlines& outlines, const Grid& grid) {
@@ -143,6 +156,7 @@ class Job {
   const Normals normals_;
   Budget budget_;  // for all tries together
   bool isReported_ = false;
+  bool joinsLines_ = true, hasJoined_ = false;  // in this try
 };
 
 kxBound BoundOf(const Outline& outline, kxExtType ext, kxSfData* space) {

@@ -131,8 +131,7 @@ class Divider {
       shell_.Spend(face->outer->sides);
       for (Half* other : Round(face->outer->first)) {
         if (other == half || other == half->next || other == half->prev) continue;
-        if (other->vertex == half->vertex) return false;
-        if (!MayMerge(other->vertex, half->vertex)) continue;
+        if (other->vertex == half->vertex || !MayMerge(other->vertex, half->vertex)) continue;
         waiting_.push_back({shell_.Pinch(half, other), Reach::Cell});
         waiting_.push_back({face, Reach::Cell});
         return true;

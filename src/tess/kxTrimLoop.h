@@ -9,8 +9,6 @@
 #include "foundation/kxList.h"
 #include "foundation/kxVector.h"
 
-class kxCvData;
-
 namespace kxTrim {
 
 // A point or a direction in the plane of a surface's parameters.
@@ -82,7 +80,6 @@ struct Corner {
   kxVector pos;          // on the curve, not on the surface: so neighbouring faces share it exactly
   kxVector normal;       // blended from those that the boundary carries, if it does
   bool repeats = false;  // it only divides a side round a pole, at the point of the corner before it
-  const kxCvData* line = nullptr;  // the curve of the side from here, if the loop follows it both ways
 };
 
 // A closed loop; straight sides lead from each corner to the next. A loop that has collapsed has none.

@@ -129,10 +129,10 @@ void SplitTips(kxPolygon& mesh, Shell& shell, const Closure& closure) {
   }
 }
 
-// Through the two corners that are left; with fewer, through the starts of the bound's first sides.
+// Through the first two corners that are left; with fewer, through the starts of the bound's first sides.
 kxPolygon CollapsedMesh(const kxBound& bound, const Outline& outline, const kxSurface& surface,
                         Normals normals) {
-  const bool hasTwo = outline.size() == 2;
+  const bool hasTwo = outline.size() >= 2;
   kxPolygon mesh;
   for (int i = 0; i < 3; ++i)
     mesh.AddIdx(i).AddPnt(hasTwo ? outline[i % 2].pos : bound[i % bound.Size()].StrPnt());

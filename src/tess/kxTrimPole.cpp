@@ -62,8 +62,7 @@ class PoleRow {
     budget.SpendBytes(Budget::bytesPerCorner * lines.size());
     const double tFrom = from.uv.*direction_.t, slope = (to.uv.*direction_.t - tFrom) / (C(to) - C(from));
     for (const double c : lines)
-      outline.push_back(
-          {direction_.At(c, tFrom + slope * (c - C(from))), from.pos, from.normal, true, from.line});
+      outline.push_back({direction_.At(c, tFrom + slope * (c - C(from))), from.pos, from.normal, true});
     if (C(from) > C(to)) std::reverse(outline.end() - lines.size(), outline.end());
   }
 

@@ -56,33 +56,6 @@ std::size_t projSampleNum(const kxBound& bound, const Sampling& sampling) {
   return sides;
 }
 
-// The curves that a loop follows both ways: lines that are drawn on the face, and seams. Sorted.
-kxList<const kxCvData*> LinesIn(const kxBound& bound) {
-  const int sides = bound.Size();
-  if (sides < 2) return {};
-  kxList<const kxCvData*> curves(sides), lines;
-  for (int i = 0; i < sides; ++i) curves[i] = bound[i].CvData();
-  std::ranges::sort(curves);
-  for (std::size_t i = 1; i < curves.size(); ++i) {
-    if (curves[i] == curves[i - 1]) lines.push_back(curves[i]);
-  }
-  return lines;
-}
-
-// Whether a hole goes back all its way, as one round an open line does: it encloses nothing.
-bool IsSlit(const Outline& outline) {
-  const double gap = 2 * kxCurEps().Eps1();  // between two curves that end at one vertex
-  kxList<const Corner*> way;                 // from the first corner, without what has been gone back
-  for (const Corner& corner : outline) {
-    if (way.size() >= 2 && corner.pos.IsSame(way.end()[-2]->pos, gap)) {
-      way.pop_back();
-    } else {
-      way.push_back(&corner);
-    }
-  }
-  return way.size() <= 2;
-}
-
 // A plane has one foot for each point, wherever its neighbours have theirs.
 class PlaneFeet {
  public:
@@ -113,7 +86,6 @@ class Projector {
   // The side after one that was dropped starts where that one did.
   Outline Project(const kxBound& bound) {
     const int sides = bound.Size();
-    const kxList<const kxCvData*> lines = LinesIn(bound);
     Outline outline;
     outline.reserve(sides);
     const Joint first = JointAt(PointOn(bound[0], 0), bound, 0);
@@ -122,11 +94,7 @@ class Projector {
       const Joint end = i + 1 < sides ? JointAt(PointOn(bound[i], 1), bound, i + 1) : first;
       const Samples samples(bound[i], sampling_, budget_);
       if (sides > 1 && IsDegenerate(bound[i], samples, start.foot, end.foot)) continue;
-      const std::size_t before = outline.size();
       if (AddSide(outline, samples, start, end)) start = end;
-      if (const kxCvData* const curve = bound[i].CvData(); std::ranges::binary_search(lines, curve)) {
-        for (std::size_t k = before; k < outline.size(); ++k) outline[k].line = curve;
-      }
     }
     if (sampling_.type == kxTsCounted) kxAssert(outline.size() <= projSampleNum(bound, sampling_));
     return outline;
@@ -193,6 +161,19 @@ Outlines Projected(const kxArray<kxBound>& bounds, const kxSurface& surface, con
 }
 
 }  // namespace
+
+bool IsSlit(const Outline& outline) {
+  if (!IsPolygon(outline)) return true;
+  const double gap = 2 * kxCurEps().Eps1();  // between two curves that end at one vertex
+  kxList<const kxVector*> way;               // from the first corner, without what has been gone back
+  for (std::size_t i = 0; i <= outline.size(); ++i) {
+    const kxVector& pos = outline[i % outline.size()].pos;
+    while (way.size() >= 2 && way.end()[-2]->OnLnSeg(*way.back(), pos, gap)) way.pop_back();
+    if (way.size() >= 2 && pos.OnLnSeg(*way.back(), *way.end()[-2], gap)) way.pop_back();
+    if (way.empty() || !pos.IsSame(*way.back(), gap)) way.push_back(&pos);
+  }
+  return way.size() == 1;
+}
 
 Outlines projBnd3ToBnd2(const kxArray<kxBound>& bounds, const kxSurface& surface, const Sampling& sampling,
                         Budget& budget) {

@@ -13,4 +13,8 @@ namespace kxTrim {
 Outlines projBnd3ToBnd2(const kxArray<kxBound>& bounds, const kxSurface& surface, const Sampling& sampling,
                         Budget& budget);
 
+// Whether a loop goes back all its way, as one round an open line does, or between two lines that lie upon
+// each other. On a seam it may still enclose all the rest of the surface.
+bool IsSlit(const Outline& outline);
+
 }  // namespace kxTrim

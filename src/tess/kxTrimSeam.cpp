@@ -76,7 +76,6 @@ class Repair {
       corner.uv = direction_.At(high, isAt1);
       corners_.push_back({corner, mark});
     }
-    corners_.end()[-2].corner.line = nullptr;  // the side between the two is the pole's
   }
 
   // The copy of the seam, 0 or 1, on which an outline runs that way along it.

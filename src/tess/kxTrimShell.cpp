@@ -1,10 +1,10 @@
 // The flat shell and its operators. They change links only: where an edge may go is for kxTrimEdge.
 #include "tess/kxTrimShell.h"
 
+#include <numeric>
 #include <utility>
 
 #include "foundation/kxEps.h"
-#include "foundation/kxPtrMap.h"
 
 namespace kxTrim {
 namespace {
@@ -15,6 +15,8 @@ constexpr std::size_t halvesEach = 6, loopsEach = 3, facesEach = 2;
 // The loops round the cells of a large grid lie scattered in memory: with every so many points a step costs
 // one more, up to the cost of a miss in the caches.
 constexpr int cachedPoints = 8192, farStepCost = 8;
+
+constexpr std::size_t fewestWithLine = 5;  // corners: a triangle, and a line there and back
 
 constexpr std::uint64_t stepsOfATangle = 1 << 26;  // a few tenths of a second
 
@@ -67,11 +69,41 @@ void Merge(Vertex* vertex, Half* half) {
   gone->half = nullptr;
 }
 
-// There and back; nearer than half their length is near enough, as they are known to follow one curve.
+// There and back. The feet of the same points may differ, but by less than half the side; the two ways along
+// a seam lie farther apart.
 bool LieOnEachOther(const Half& there, const Half& back) {
+  const double gap = 2 * kxCurEps().Eps1();  // between two curves that end at one vertex
   const auto [from, to] = there.Span();
   const double near = std::sqrt(Dist2(from, to)) / 2;
-  return IsSame(from, back.End()->uv, near) && IsSame(to, back.vertex->uv, near);
+  const auto isSame = [&](const Vertex* a, const Vertex* b) {
+    return IsSame(a->uv, b->uv, near) && a->corner->pos.IsSame(b->corner->pos, gap);
+  };
+  return isSame(there.vertex, back.End()) && isSame(there.End(), back.vertex);
+}
+
+// For each side of an outline the one that goes back along it, or its own number; empty when none does. Sides
+// that lie on each other are neighbours when all are sorted along any direction.
+kxList<std::size_t> SidesBack(const Outline& outline, const Half* sides) {
+  const kxVector direction(0.37, 0.53, 0.76);  // askew, as many sides of a part may lie in line
+  const double gap = 4 * kxCurEps().Eps1();    // for the two ends together
+  kxList<std::pair<double, std::size_t>> places;
+  places.reserve(outline.size());
+  for (std::size_t i = 0; i < outline.size(); ++i) {
+    const kxVector &from = outline[i].pos, &to = outline[i + 1 < outline.size() ? i + 1 : 0].pos;
+    if (!from.IsSame(to, 0)) places.push_back({direction * (from + to), i});
+  }
+  std::ranges::sort(places);
+
+  kxList<std::size_t> back;
+  for (auto one = places.begin(); one != places.end(); ++one) {
+    for (auto other = one + 1; other != places.end() && other->first - one->first <= gap; ++other) {
+      const std::size_t i = one->second, k = other->second;
+      if (!LieOnEachOther(sides[i], sides[k])) continue;
+      if (back.empty()) back.resize(outline.size()), std::iota(back.begin(), back.end(), 0);
+      if (back[i] == i && back[k] == k) back[i] = k, back[k] = i;
+    }
+  }
+  return back;
 }
 
 }  // namespace
@@ -90,11 +122,12 @@ Box getLoopBndBox(const Loop* loop) {
   return box;
 }
 
-Shell::Shell(const Outlines& outlines, bool clockwise, int gridPoints, Budget& budget)
+Shell::Shell(const Outlines& outlines, bool clockwise, int gridPoints, Budget& budget, bool joinsLines)
     : budget_(budget),
       stepCost_(std::min(1 + gridPoints / cachedPoints, farStepCost)),
       eps_(EpsOf(outlines[0])),
       sense_(clockwise ? -1 : 1),
+      joinsLines_(joinsLines),
       corners_(CornerCount(outlines)),
       maxVertices_(corners_ + gridPoints),
       block_(maxVertices_ * (sizeof(Vertex) + halvesEach * sizeof(Half) + loopsEach * sizeof(Loop) +
@@ -127,8 +160,7 @@ void Shell::AddOutline(const Outline& outline) {
     half->mate->loop = &border_;
   }
 
-  const auto hasLine = [](const Corner& corner) { return corner.line; };
-  if (std::ranges::any_of(outline, hasLine)) JoinLines(outline, first);
+  if (joinsLines_ && outline.size() >= fewestWithLine) JoinLines(outline, first);
 
   if (!faces_.Count()) {
     NewFace(last);
@@ -137,20 +169,16 @@ void Shell::AddOutline(const Outline& outline) {
   }
 }
 
-// A line that is drawn on the face lies in its outline there and back: its first side on its last one, and so
-// on. The two ways along a seam lie apart.
+// A line that is drawn on the face lies in its outline there and back. What it leads to lies in between.
 void Shell::JoinLines(const Outline& outline, Half* sides) {
-  kxPtrMap<kxCvData, std::size_t> last;
-  for (std::size_t i = 0; i < outline.size(); ++i) {
-    if (outline[i].line) last[outline[i].line] = i;
-  }
-  for (std::size_t i = 0; i < outline.size(); ++i) {
-    const kxCvData* const line = outline[i].line;
-    std::size_t there = i, back = line ? std::exchange(last[line], 0) : 0;
-    for (; there < back && outline[there].line == line && outline[back].line == line; ++there, --back) {
-      if (!LieOnEachOther(sides[there], sides[back])) break;
-      Join(&sides[there], &sides[back]);
-    }
+  const kxList<std::size_t> back = SidesBack(outline, sides);
+  hasLines_ |= !back.empty();
+  kxList<std::size_t> way;  // the sides that are still to be gone back
+  for (std::size_t i = 0; i < back.size(); ++i) {
+    if (back[i] > i) way.push_back(i);
+    if (back[i] >= i || way.back() != back[i]) continue;
+    Join(&sides[back[i]], &sides[i]);
+    way.pop_back();
   }
 }
 

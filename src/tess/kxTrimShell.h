@@ -100,9 +100,9 @@ Box getLoopBndBox(const Loop* loop);
 class Shell {
  public:
   // One face within the first outline, with a hole for each other one that is a polygon. A line that is drawn
-  // on the face is one edge, with the face on both sides. The outlines and the budget must outlive the shell.
-  // It has room for so many points of a grid.
-  Shell(const Outlines& outlines, bool clockwise, int gridPoints, Budget& budget);
+  // on the face may be joined into one edge, with the face on both sides. The outlines and the budget must
+  // outlive the shell. It has room for so many points of a grid.
+  Shell(const Outlines& outlines, bool clockwise, int gridPoints, Budget& budget, bool joinsLines = true);
 
   // The corners of the outlines in their order, then the points of the grid.
   std::span<Vertex> Vertices() { return vertices_.All(); }
@@ -111,8 +111,9 @@ class Shell {
   int FaceCount() const { return faces_.Count(); }  // above every serial
   std::uint64_t OpenSides() const;                  // of all faces that are still to be divided
 
-  double Sense() const { return sense_; }  // 1 when outer loops run counter-clockwise, else -1
-  double Eps() const { return eps_; }      // points closer than this are one
+  bool HasLines() const { return hasLines_; }  // that were joined
+  double Sense() const { return sense_; }      // 1 when outer loops run counter-clockwise, else -1
+  double Eps() const { return eps_; }          // points closer than this are one
   // Positive when b turns from a as the outer loops do; the sine between unit directions.
   double Turn(Uv a, Uv b) const { return sense_ * Cross(a, b); }
   // Every search in the shell pays for its steps.
@@ -159,6 +160,8 @@ class Shell {
   const int stepCost_;
   const double eps_;
   double sense_;
+  const bool joinsLines_;
+  bool hasLines_ = false;
   const std::size_t corners_, maxVertices_;
   Block block_;
   Store<Vertex> vertices_;

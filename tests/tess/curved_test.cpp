@@ -380,6 +380,18 @@ TEST_F(CurvedTest, LinesThatAreDrawnOnAFaceMoveNothing) {
   }
 }
 
+// Drawn twice, each with a curve of its own.
+TEST_F(CurvedTest, BetweenTwoLinesAtOnePlaceThereIsNothing) {
+  const kxSurface tube = Profile::Cylinder(20, 50).Turned(), plane = Square(20);
+  const std::pair<kxSurface, kxCurve> cases[] = {{plane, Arc({1, 1, 0}, {8, 3, 0}, z, 2)},
+                                                 {tube, CurveOn(tube, {0.1, 0.2, 0}, {0.6, 0.7, 0}, 16)}};
+  for (const auto& [surface, line] : cases) {
+    const kxPolygon mesh = TrimmedFace{surface}.Add(Chain({line, line.Copy().RevDir()})).Mesh();
+    EXPECT_FALSE(mesh.TstErr());
+    EXPECT_NEAR(Soup(mesh).Area(), 0, 1e-6);
+  }
+}
+
 // Its side along the pole lies on that of the outer loop, and its corners may lie on those of the grid.
 TEST_F(CurvedTest, AHoleMayTouchAPole) {
   const Sector holes[] = {

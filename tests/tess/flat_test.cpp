@@ -394,6 +394,11 @@ TEST_F(FlatTest, ASecondRunGivesTheSameMesh) {
 
 TEST_F(FlatTest, BoundariesMayTouchThemselves) {
   const Points whole = Rectangle(0, 0, size, size);
+  Points manyLines = whole;
+  for (int i = 99; i > 0; --i) {
+    const kxVector foot(0, i, 0);
+    manyLines.insert(manyLines.end(), {foot, foot + kxVector(40 + i % 7, 0, 0), foot});
+  }
   const std::pair<const char*, Region> cases[] = {
       {"a bridge drawn as two sides",
        {{{{0, 0, 0},
@@ -409,6 +414,22 @@ TEST_F(FlatTest, BoundariesMayTouchThemselves) {
        {{{{0, 0, 0}, {50, 0, 0}, {50, 40, 0}, {50, 0, 0}, {100, 0, 0}, {100, 100, 0}, {0, 100, 0}}}}},
       {"two lobes",
        {{{{0, 0, 0}, {40, 0, 0}, {50, 50, 0}, {100, 60, 0}, {100, 100, 0}, {50, 50, 0}, {0, 40, 0}}}}},
+      {"a line that ends at a hole",
+       {{{{0, 0, 0}, {30, 30, 0}, {0, 0, 0}, {100, 0, 0}, {100, 100, 0}, {0, 100, 0}},
+         {{30, 30, 0}, {50, 60, 0}, {70, 30, 0}}}}},
+      {"a line upon a side", {{{{0, 0, 0}, {50, 0, 0}, {0, 0, 0}, {100, 0, 0}, {100, 100, 0}, {0, 100, 0}}}}},
+      {"a line whose end was moved past its neighbour",
+       {{{{0, 0, 0},
+          {100, 0, 0},
+          {100, 100, 0},
+          {30, 70, 0},
+          {60, 50, 0},
+          {30, 70, 0},
+          {50, 65, 0},
+          {30, 70, 0},
+          {100, 100, 0},
+          {0, 100, 0}}}}},
+      {"many lines", {{manyLines}}},
       {"holes that share a corner", {{whole, Hole(20, 20, 45, 45), Hole(45, 45, 80, 80)}}},
       {"a hole on a side", {{whole, {{50, 0, 0}, {30, 30, 0}, {70, 30, 0}}}}},
       {"a hole in a corner", {{whole, {{0, 0, 0}, {20, 60, 0}, {60, 20, 0}}}}},
@@ -433,9 +454,10 @@ TEST_F(FlatTest, AHoleThatEnclosesNothingIsLeftOut) {
   EXPECT_EQ(CoverFault(face.Mesh(), plate, 1), "");
   EXPECT_EQ(CoverFault(triangle.On(face.surface).Add(Through(slit)).Mesh(), triangle, 1), "");
 
-  // An open line with branches, there and back.
+  // An open line, there and back: with branches, or drawn twice and divided once.
   const kxVector a(10, 80, 0), b(20, 60, 0), c(40, 70, 0), d(30, 90, 0);
-  for (Points way : {Points{a, b, c, b}, Points{a, b, c, d, c, b}, Points{a, b, c, b, d, b}}) {
+  for (Points way :
+       {Points{a, b, c, b}, Points{a, b, c, d, c, b}, Points{a, b, c, b, d, b}, Points{a, b, (a + b) / 2}}) {
     for (std::size_t first = 0; first < way.size(); ++first, std::ranges::rotate(way, way.begin() + 1))
       EXPECT_EQ(CoverFault(plate.On(face.surface).Add(Through(way)).Mesh(), plate, 1), "")
           << way.size() << " sides, from " << first;
