@@ -36,13 +36,13 @@ class Job {
 
   bool IsFlat() const { return surface_.SfType() == kxSfIsPlane; }
 
-  // None when the verdict refuses it. Lines that are drawn on the face become one edge, with the face on both
-  // sides. Where they lie on other sides, or leave a vertex out of their order, their two sides must stay
-  // apart.
+  // None when the verdict refuses it. In a plane, lines that lie on other sides, or leave a vertex out of
+  // their order, are better kept apart than joined.
   std::optional<kxPolygon> polyTrimMain(const Sampling& sampling) {
+    if (!IsFlat()) return BentMesh(sampling);
     for (joinsLines_ = true;; joinsLines_ = false) {
       hasJoined_ = false;
-      std::optional<kxPolygon> mesh = IsFlat() ? FlatMesh(sampling) : BentMesh(sampling);
+      std::optional<kxPolygon> mesh = FlatMesh(sampling);
       if (!hasJoined_ || (mesh && !mesh->TstErr())) return mesh;
     }
   }
@@ -86,8 +86,7 @@ class Job {
     if (sampling.tol > 0) AddLinesAlong(outlines, grid, surface_, sampling.tol, budget_);
 
     // The flat shell and its inner cells.
-    Shell shell(outlines, SenseOf(outlines[0], kxCurEps().Eps1()) < 0, grid.InnerPoints(), budget_,
-                joinsLines_);
+    Shell shell(outlines, SenseOf(outlines[0], kxCurEps().Eps1()) < 0, grid.InnerPoints(), budget_);
     const StripPlan plan = mayStrip ? getStripMode(shell, grid) : StripPlan();
     const Taste taste = TasteFor(sampling, plan, Aspect(surface_));
     genInnerTriangle(shell, outlines, grid, taste.diagonal, budget_);
@@ -97,7 +96,7 @@ class Job {
   // Both roads end here: what is open of the shell is cut into triangles, and they are written out.
   std::optional<kxPolygon> Divided(Shell& shell, const Grid& grid, const StripPlan& plan, const Taste& taste,
                                    Verdict& verdict, double tol) {
-    hasJoined_ = shell.HasLines();
+    hasJoined_ = IsFlat() && shell.HasLines();
     verdict.LimitSearches(shell);
     const Cover cover = genOuterTriangle(shell, grid, taste, KeepsPolygons());
     verdict.Add(cover, shell, grid, tol);
@@ -156,7 +155,7 @@ class Job {
   const Normals normals_;
   Budget budget_;  // for all tries together
   bool isReported_ = false;
-  bool joinsLines_ = true, hasJoined_ = false;  // in this try
+  bool joinsLines_ = true, hasJoined_ = false;  // in this try of a flat face
 };
 
 kxBound BoundOf(const Outline& outline, kxExtType ext, kxSfData* space) {
