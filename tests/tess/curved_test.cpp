@@ -390,6 +390,12 @@ TEST_F(CurvedTest, BetweenTwoLinesAtOnePlaceThereIsNothing) {
     EXPECT_FALSE(mesh.TstErr());
     EXPECT_NEAR(Soup(mesh).Area(), 0, 1e-6);
   }
+  // One of them was divided, and has other samples.
+  const kxVector from(0.1, 0.2, 0), middle(0.3, 0.4, 0), to(0.6, 0.7, 0);
+  const kxBound bound =
+      Chain({CurveOn(tube, from, to, 10), CurveOn(tube, to, middle, 6), CurveOn(tube, middle, from, 4)});
+  const kxPolygon mesh = TrimmedFace{tube}.Add(bound).Mesh();
+  EXPECT_LT(Soup(mesh).Area(), 1);
 }
 
 // Its side along the pole lies on that of the outer loop, and its corners may lie on those of the grid.
