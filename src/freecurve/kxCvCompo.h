@@ -111,9 +111,9 @@ class kxCvCompo final : public kxCvCubic {
   template <class Measure>
   auto SumOver(double t0, double t1, Measure measure) const;
 
-  // Both in a row, with an even speed at the joint; null when they don't meet smoothly within tol.
+  // Both in a row, with an even speed at the joint; null when they don't meet smoothly (SmoothJoint).
   static std::unique_ptr<kxCvCompo> Chained(const kxCvFree& first, const kxCvFree& second, double tol,
-                                            double* joint);
+                                            double* joint, bool isNew = true);
 
   Fresh Twin() const override;
   Fresh Piece(double t0, double t1) const override;

@@ -49,9 +49,9 @@ kxCvFree::Fresh kxCvCompo::Join(const kxCvFree& first, const kxCvFree& second, d
 }
 
 std::unique_ptr<kxCvCompo> kxCvCompo::Chained(const kxCvFree& first, const kxCvFree& second, double tol,
-                                              double* joint) {
+                                              double* joint, bool isNew) {
   const kxCvCompo &a = static_cast<const kxCvCompo&>(first), &b = static_cast<const kxCvCompo&>(second);
-  const double share = SmoothJoint(a, b, tol);
+  const double share = SmoothJoint(a, b, tol, isNew);
   if (!(share > 0)) return nullptr;
   kxList<double> knots;
   for (int i = 0; i < a.SegNum(); ++i) knots.push_back(share * a.knots_[i]);
@@ -74,8 +74,8 @@ kxCvCompo* kxCvCompo::mrgCompoCurve(const kxCvCompo* first, const kxCvCompo* sec
   double split, start = 0, end = 1;  // of the cubic, in the whole
   if (joinBez3(tol, a.Seg(last), b.Seg(0), cubic.data(), &split)) {
     std::unique_ptr<kxCvCompo> whole = a.Smoothed({0, 1}, {cubic.begin(), cubic.end()});
-    if (last > 0) whole = Chained(*a.Piece(0, a.knots_[last]), *whole, tol, &start);
-    if (whole && b.SegNum() > 1) whole = Chained(*whole, *b.Piece(b.knots_[1], 1), tol, &end);
+    if (last > 0) whole = Chained(*a.Piece(0, a.knots_[last]), *whole, tol, &start, false);
+    if (whole && b.SegNum() > 1) whole = Chained(*whole, *b.Piece(b.knots_[1], 1), tol, &end, false);
     *joint = end * (start + (1 - start) * split);
     if (whole) return whole.release();
   }

@@ -92,8 +92,9 @@ class kxCvNurbs final : public kxCvFree {
   std::span<const kxVector> SpanPoints(int span) const;
   const kxVector* SpanPolynom(int span) const;
   void BuildPolynom(int span) const;
-  static kxSpline Cut(double t0, double t1, int dim, const QyKnotVector& knots, const kxVector* points,
-                      double tol, double narrow);
+  std::pair<int, int> SpansOf(double t0, double t1) const;
+  static kxSpline Cut(double t0, double t1, int first, int last, int dim, const QyKnotVector& knots,
+                      const kxVector* points);
   Fresh NewPiece(double t0, double t1, double tol) const;
 
   Fresh Twin() const override;

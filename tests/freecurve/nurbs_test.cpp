@@ -64,6 +64,7 @@ TEST_F(BSpline, RefusesBadInput) {
   EXPECT_EQ(Raised([&] { polyline.CtlPnt(3); }), "InvBasic");
   EXPECT_EQ(Raised([&] { polyline.Copy().Mirror(origin, origin); }), "Assert");
   EXPECT_EQ(polyline.Knot(3).Mul_(), 0);
+  EXPECT_EQ(polyline.Divide(0, 0.5 + 2e-8, nullptr, nullptr, nullptr).CtlNum(), 3);  // keeps its corner
 }
 
 TEST_F(BSpline, ACopyKeepsCloseKnots) {
