@@ -38,11 +38,12 @@ struct Net {
   kxList<kxVector> points;
 };
 
-// Some strips, and the surface along the lines in their middles, at each place or a few.
-struct Middles {
+// Some strips, and the surface along a line in each, at each place or a few.
+struct Probes {
   kxList<int> strips;
+  double share = 0.5;  // of the way across a strip, where its line is
   kxList<double> at;
-  int step = 1;
+  int step = 1;  // between the places
   Net points;
 };
 
@@ -103,17 +104,17 @@ class Sampler {
   double Twist(int d) const;
   bool IsStraight(int d) const;
 
-  Middles WaitingMiddles(int d, int step) const;
+  Probes ProbeWaiting(int d, double share, int step) const;
   void Refine(int d);
   Net Centres(int d, const kxList<int>& strips, const Triangle& triangle) const;
-  void CutWaiting(int d, Middles& middles);
+  void CutWaiting(int d, Probes& middles);
   bool Fits(int d) const;
   std::optional<int> NextDirection();
   int WorseDirection();
   double Width(int d);
   double LargestSag(int d);
-  double Sag(int d, Middles& middles, int k, int place, double least);
-  bool Sags(int d, Middles& middles, int k);
+  double Sag(int d, Probes& probes, int k, int place, double least);
+  bool Sags(int d, Probes& middles, int k);
   bool IsFlat(int d, int strip, const std::array<Net::Line, 2>& centres);
   double Deviation(const kxVector& p, const Cell& cell, const Triangle& corners) const;
 
@@ -127,8 +128,7 @@ class Sampler {
   kxList<double> lines_[2] = {{0, 1}, {0, 1}};
   kxList<char> waits_[2];  // whether the strip behind a line does; there is none behind the last
   Net grid_;
-  std::optional<double> sag_[2];  // the largest across the strips that wait; unknown once others do
-  const Triangle* triangles_;     // of a cell
+  const Triangle* triangles_;  // of a cell
 
   int divisions_[2] = {0, 0};
   int spans_[2];  // between knots
@@ -252,25 +252,26 @@ void Sampler::SetLimits() {
   limitsPoints_ = n_ >= 8 || spans_[0] / spans_[1] >= 4 || spans_[1] / spans_[0] >= 4;
 }
 
-Middles Sampler::WaitingMiddles(int d, int step) const {
-  Middles middles;
-  middles.step = step;
-  middles.strips.reserve(Waiting(d));
+Probes Sampler::ProbeWaiting(int d, double share, int step) const {
+  Probes probes;
+  probes.share = share;
+  probes.step = step;
+  probes.strips.reserve(Waiting(d));
   for (int i = 0; i < Count(d); ++i) {
-    if (waits_[d][i]) middles.strips.push_back(i);
+    if (waits_[d][i]) probes.strips.push_back(i);
   }
-  middles.at.resize(middles.strips.size());
-  std::ranges::transform(middles.strips, middles.at.begin(),
-                         [&](int i) { return (lines_[d][i] + lines_[d][i + 1]) / 2; });
+  probes.at.resize(probes.strips.size());
+  std::ranges::transform(probes.strips, probes.at.begin(),
+                         [&](int i) { return std::lerp(lines_[d][i], lines_[d][i + 1], share); });
   kxList<double> places;
   for (int i = 0; i < Count(1 - d); i += step) places.push_back(lines_[1 - d][i]);
-  middles.points = Evaluate(d, middles.at, places);
-  return middles;
+  probes.points = Evaluate(d, probes.at, places);
+  return probes;
 }
 
 // Tests the strips of direction d that wait, and cuts those that miss the surface.
 void Sampler::Refine(int d) {
-  Middles middles = WaitingMiddles(d, 1);
+  Probes middles = ProbeWaiting(d, 0.5, 1);
   // What doesn't sag is looked at over the centres of its triangles.
   kxList<int> level;
   level.reserve(middles.strips.size());
@@ -281,11 +282,10 @@ void Sampler::Refine(int d) {
   for (int k = 0; k < std::ssize(level); ++k)
     waits_[d][level[k]] = !IsFlat(d, level[k], {centres[0].Of(d, k), centres[1].Of(d, k)});
   CutWaiting(d, middles);
-  sag_[d].reset();
 }
 
 // Cuts those of the given strips that still wait.
-void Sampler::CutWaiting(int d, Middles& middles) {
+void Sampler::CutWaiting(int d, Probes& middles) {
   const int cuts = Waiting(d), count = Count(d) + cuts;
   if (cuts == 0) return;
   divisions_[d] += cuts;
@@ -345,10 +345,8 @@ std::optional<int> Sampler::NextDirection() {
 int Sampler::WorseDirection() {
   constexpr double hardly = 0.2;  // of the tolerance
   if (straight_[0] || straight_[1]) return straight_[0];
-  for (int d : {0, 1}) {
-    if (!sag_[d]) sag_[d] = LargestSag(d);
-  }
-  if (std::max(*sag_[0], *sag_[1]) > hardly * tol_) return *sag_[1] > *sag_[0];
+  const double sags[] = {LargestSag(0), LargestSag(1)};
+  if (std::max(sags[0], sags[1]) > hardly * tol_) return sags[1] > sags[0];
   return Width(1) > Width(0);
 }
 
@@ -360,34 +358,37 @@ double Sampler::Width(int d) {
   return width / (Count(d) - 1);
 }
 
+// Across the strips that wait, to compare the two directions. An S-bend is level in its middle, and a surface
+// may be straight along its knots: so it is looked at beside both.
 double Sampler::LargestSag(int d) {
-  constexpr int enough = 8;  // places on a line, to compare the two directions
-  Middles middles = WaitingMiddles(d, 1 + Count(1 - d) / enough);
+  constexpr double aside = 0.3;                      // of a strip
+  constexpr int enough = 4;                          // places on a line
+  const int step = (1 + Count(1 - d) / enough) | 1;  // odd, as every second place may be a knot
+  Probes probes = ProbeWaiting(d, aside, step);
   double largest = 0;
-  for (int k = 0; k < std::ssize(middles.strips); ++k) {
-    for (int j = 0; j < Count(1 - d); j += middles.step)
-      largest = std::max(largest, Sag(d, middles, k, j, largest));
+  for (int k = 0; k < std::ssize(probes.strips); ++k) {
+    for (int j = 0; j < Count(1 - d); j += step) largest = std::max(largest, Sag(d, probes, k, j, largest));
   }
   return largest;
 }
 
 // How far the surface leaves the side across the k-th of some strips at a place; 0 when that is no more than
 // the least that counts.
-double Sampler::Sag(int d, Middles& middles, int k, int place, double least) {
-  const kxVector &a = grid_.Of(d, middles.strips[k])[place], &b = grid_.Of(d, middles.strips[k] + 1)[place];
-  const kxVector& middle = middles.points.Of(d, k)[place / middles.step];
-  const kxVector sag = middle - (a + b) * 0.5;
-  if (sag.Length2() <= least * least || middle.OnLnSeg(a, b, least)) return 0;
+double Sampler::Sag(int d, Probes& probes, int k, int place, double least) {
+  const kxVector &a = grid_.Of(d, probes.strips[k])[place], &b = grid_.Of(d, probes.strips[k] + 1)[place];
+  const kxVector& point = probes.points.Of(d, k)[place / probes.step];
+  const kxVector sag = point - ((1 - probes.share) * a + probes.share * b);
+  if (sag.Length2() <= least * least || point.OnLnSeg(a, b, least)) return 0;
   if (bySize_ && (b - a).Length2() <= sizes_.min2) return 0;
   kxVector normal;  // a line may bend within the surface
-  const double s = lines_[1 - d][place], t = middles.at[k];
+  const double s = lines_[1 - d][place], t = probes.at[k];
   data_.PosDrv(d == 0 ? t : s, d == 0 ? s : t, nullptr, nullptr, nullptr, &normal);
   return std::fabs(normal * sag);
 }
 
 // Whether the surface leaves the sides across a strip. On a saddle, as a fillet round a boss, the two
 // curvatures can cancel each other in the centres of all triangles.
-bool Sampler::Sags(int d, Middles& middles, int k) {
+bool Sampler::Sags(int d, Probes& middles, int k) {
   constexpr double slack = 1.3;  // a cylinder is 9/8 as far off there as at the centres, a cone somewhat more
   for (int j = 0; j < Count(1 - d); ++j) {
     if (Sag(d, middles, k, j, slack * tol_) > slack * tol_) return true;
@@ -428,9 +429,7 @@ bool Sampler::IsFlat(int d, int strip, const std::array<Net::Line, 2>& centres) 
     }
   }
   if (missed.empty() || (bySize_ && longest2 <= sizes_.min2)) return true;
-  for (const int j : missed) {
-    if (!std::exchange(waits_[1 - d][j], true)) sag_[1 - d].reset();
-  }
+  for (const int j : missed) waits_[1 - d][j] = true;
   return false;
 }
 

@@ -166,6 +166,21 @@ TEST(SurfaceSampling, CutsALongSheetOnlyAcrossItsWaves) {
   EXPECT_TRUE(lying.nv == 3 && lying.nu > 8) << lying.nu << " x " << lying.nv;
 }
 
+// Each direction is level where the other one is easily asked: in the middle of an S-bend, and at the knots.
+TEST(SurfaceSampling, NeitherDirectionTakesTheShareOfTheOther) {
+  const auto bends = [](Jet u, Jet v) {
+    return Point{100 * u, 100 * v, 3 * Sin(4 * pi * u) + 2 * Sin(4 * pi * v)};
+  };
+  const auto between = [](Jet u, Jet v) {
+    return Point{100 * u, 100 * v, 3 * Sin(5 * u) * Sin(4 * pi * v) * Sin(4 * pi * v) + 3 * Sin(6 * v)};
+  };
+  const std::vector<double> halves = {0, 0.5, 1}, quarters = {0, 0.25, 0.5, 0.75, 1};
+  for (const Surface& sheet : {Surface(bends, halves, halves), Surface(between, halves, quarters)}) {
+    const Grid grid = Sample(sheet, 32, 0.02);
+    EXPECT_LE(LargestGap(sheet, grid), 0.03) << grid.nu << " x " << grid.nv;
+  }
+}
+
 // Triangles as long as the rulings would lie near the sheet, but turned against it.
 TEST(SurfaceSampling, CutsTwistedRulings) {
   class Ruled : public Surface {
