@@ -50,7 +50,7 @@ struct Grid {
 
 void Sample(Random& random, Figures& figures) {
   const Shape shape = RandomShape(random);
-  const double tolerance = std::max(0.001, random.Log(5e-4, 2e-2) * shape.size);
+  const double tolerance = std::max(0.001, random.Log(2e-4, 2e-2) * shape.size);
   const Grid grid(shape.surface, tolerance);
   const double off = grid.Farthest(shape.surface) / tolerance;
   figures["points"] += grid.points.Size();

@@ -1,4 +1,4 @@
-// Random surfaces: free-form sheets, and what a line or an arc sweeps about an axis.
+// Random surfaces: free-form sheets and waves, and what a line or an arc sweeps about an axis.
 #pragma once
 
 #include "run.h"
@@ -34,6 +34,29 @@ inline kxSurface Sheet(Random& random, double size) {
                            net.data(), 0);
 }
 
+// Waves whose pieces run from one extreme to the next, as an S. Their middles and their ends look flat.
+inline kxSurface Swell(Random& random, double size) {
+  kxDoubleAry knots[2];
+  std::vector<double> heights[2];
+  for (int d : {0, 1}) {
+    const int spans = 1 + random.Below(5);
+    const double height = random.Log(0.01, 0.4) * size / spans;
+    for (int i = 0; i <= spans; ++i) {
+      knots[d].Insert(double(i) / spans, -1);
+      heights[d].push_back((i % 2 ? height : -height) * random.In(0.5, 1));
+    }
+  }
+  kxArray<kxVector> points, du, dv;
+  for (int j = 0; j < knots[1].Size(); ++j) {
+    for (int i = 0; i < knots[0].Size(); ++i) {
+      points.Insert(kxVector(size * knots[0][i], size * knots[1][j], heights[0][i] + heights[1][j]), -1);
+      du.Insert(kxVector(size, 0, 0), -1);
+      dv.Insert(kxVector(0, size, 0), -1);
+    }
+  }
+  return kxSurface().Compo(knots[0], knots[1], points, du, dv, {}, 0);
+}
+
 inline Shape RandomShape(Random& random) {
   const double size = random.Log(3, 300), minor = random.In(0.1, 0.8) * size;
   const struct {
@@ -43,7 +66,8 @@ inline Shape RandomShape(Random& random) {
                 {"cone", test::Profile::Cone(size, random.Log(0.3, 4) * size)},
                 {"sphere", test::Profile::Sphere(size)},
                 {"torus", test::Profile::Torus(size, minor)}};
-  const int kind = random.Below(8);
+  const int kind = random.Below(10);
+  if (kind >= 8) return {"swell", size, Swell(random, size)};
   if (kind >= 4) return {"sheet", size, Sheet(random, size)};
   kxSurface surface = turned[kind].profile.Turned(random.OneIn(3) ? random.In(1, 6) : 2 * test::pi);
   if (random.OneIn(3)) {
