@@ -361,8 +361,8 @@ double Sampler::Width(int d) {
 // Across the strips that wait, to compare the two directions. An S-bend is level in its middle, and a surface
 // may be straight along its knots: so it is looked at beside both.
 double Sampler::LargestSag(int d) {
-  constexpr double aside = 0.3;                      // of a strip
-  constexpr int enough = 4;                          // places on a line
+  constexpr double aside = 0.4;                      // of a strip
+  constexpr int enough = 8;                          // places on a line
   const int step = (1 + Count(1 - d) / enough) | 1;  // odd, as every second place may be a knot
   Probes probes = ProbeWaiting(d, aside, step);
   double largest = 0;
