@@ -1,13 +1,14 @@
 // How near is near? Which tolerance answers which question:
 //
-//   Are two points the same?                                  Eps1, 1e-6 (kxEps.h)
-//   Do the parts of a model meet, whatever gaps it has?       MdlTol of that model, up to 0.1
-//   Do a curve's or a point's own neighbours meet it?         its CvTol or PtTol: that of its model, as a
-//   rule Which tolerance does new geometry get?                    EpsMdl, that of the current model How
-//   closely is a shape meshed, fitted or recognised?      Tol1, 0.001; lowered for finer meshes The same, for
-//   an answer that outlives a lowered Tol1      Tol1Set Is a shape flat, straight or round, for its size?
-//   kxNear Were two points one before a file rounded them?           kxFileGap Is a shape what it was before
-//   a file rounded it?          kxRounding, or kxAskRounded for both questions
+//   Are two points the same?                              Eps1, 1e-6 (kxEps.h)
+//   Do the parts of a model meet, whatever gaps it has?   MdlTol of that model, up to 0.1
+//   Do a curve's or a point's own neighbours meet it?     CvTol or PtTol, mostly its model's
+//   Which tolerance does new geometry get?                EpsMdl, that of the current model
+//   How closely is a shape meshed, fitted or recognised?  Tol1, 0.001; lowered for finer meshes
+//   The same, for an answer that outlives a lowered Tol1  Tol1Set
+//   Is a shape flat, straight or round, for its size?     kxNear
+//   Were two points one before a file rounded them?       kxFileGap
+//   Is a shape what it was before a file rounded it?      kxRounding; kxAskRounded asks exactly first
 //
 // EpsMdl says nothing of shapes that another model may have: ask with the tolerance of their own.
 #pragma once
