@@ -37,8 +37,8 @@ class kxBasic {
   virtual kxBool IsListSf(kxSurface* surface) = 0;  // registered and carried by a face
   virtual kxBool IsListCv(kxCurve* curve) = 0;
   virtual void SetWorkGrp(kxGroup* group, kxBool on) = 0;  // and all groups above it
-  virtual void SetWorkShl(kxShell* shell,
-                          kxBool on) = 0;  // its elements and their geometry; loops get the opposite
+  // Its elements and their geometry; loops get the opposite.
+  virtual void SetWorkShl(kxShell* shell, kxBool on) = 0;
   virtual void SetWorkEl(kxFace* face, kxBool on) = 0;  // the same for the connected part of the face
   virtual void SetWorkSf(kxSurface* surface, kxBool on) = 0;
   virtual void SetWorkCv(kxCurve* curve, kxBool on) = 0;
@@ -74,8 +74,8 @@ class kxBasic {
   virtual void Kev(kxHalf* half) = 0;
   virtual void Mve(kxHalf* half) = 0;  // splits the half's edge at a new vertex
   virtual void Kve(kxHalf* half) = 0;
-  virtual void Svme(kxHalf* h1,
-                    kxHalf* h2) = 0;  // splits a vertex: the halves from h1 to before h2 get a new one
+  // Splits a vertex: the halves from h1 to before h2 get a new one.
+  virtual void Svme(kxHalf* h1, kxHalf* h2) = 0;
   virtual void Jvke(kxHalf* h1, kxHalf* h2) = 0;
 
   // Faces and loops.
@@ -83,12 +83,12 @@ class kxBasic {
   virtual void Kef(kxHalf* h1, kxHalf* h2) = 0;
   virtual void Kemr(kxHalf* h1, kxHalf* h2) = 0;  // killing the edge leaves an inner loop
   virtual void Mekr(kxHalf* h1, kxHalf* h2) = 0;
-  virtual void Kfmrh(kxFace* face,
-                     kxLoop* loop) = 0;  // the loop's face dies, the loop becomes a hole of the face
+  // The loop's face dies, the loop becomes a hole of the face.
+  virtual void Kfmrh(kxFace* face, kxLoop* loop) = 0;
   virtual kxFace* Mfkrh(kxLoop* loop) = 0;
-  virtual kxFace* RingMv(kxLoop* loop, kxFace* face,
-                         kxLoop** formerOuter) = 0;  // returns the loop's former face
-  virtual void XchgHf(kxEdge* edge) = 0;             // reverses an edge
+  // Returns the loop's former face.
+  virtual kxFace* RingMv(kxLoop* loop, kxFace* face, kxLoop** formerOuter) = 0;
+  virtual void XchgHf(kxEdge* edge) = 0;  // reverses an edge
 
   // Geometry handles: made in a model (M) and killed (K), connected to the data of another handle (C, U),
   // tied to topology (T, D). A killed handle is free again and belongs to the caller.
@@ -98,8 +98,8 @@ class kxBasic {
   virtual void Kcv(kxCurve* curve) = 0;
   virtual void Mpt(kxPoint* point, kxModel* model) = 0;
   virtual void Kpt(kxPoint* point) = 0;
-  virtual void Csf(kxSurface* first, kxSurface* second,
-                   kxBool reversed) = 0;  // the second takes the first's data
+  // The second takes the first's data.
+  virtual void Csf(kxSurface* first, kxSurface* second, kxBool reversed) = 0;
   virtual kxSurface* Usf(kxSurface* surface, kxBool* reversed) = 0;
   virtual void Ccv(kxCurve* first, kxCurve* second, kxBool reversed) = 0;
   virtual kxCurve* Ucv(kxCurve* curve, kxBool* reversed) = 0;
@@ -181,8 +181,8 @@ class kxBasic {
   virtual void ClrHst(kxModel* model) = 0;
   // Mode 0 gives groups and shells records of their IDs, mode 1 restores the IDs from them, plus the offsets.
   virtual void NumMdl(kxModel* model, int mode, int group, int shell, int face, int edge, int vertex) = 0;
-  virtual double ChgTol(kxModel* model,
-                        double tol) = 0;  // of a model without history; returns the former one
+  // Of a model without history; returns the former one.
+  virtual double ChgTol(kxModel* model, double tol) = 0;
 
   virtual ~kxBasic() noexcept(false);
 

@@ -60,7 +60,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCvData* CvData() const { return TstAuto() ? nullptr : static_cast<kxCvData*>(data_); }
   kxSfData* SfData() const;  // the surface in whose parameter space this free curve lies
   kxCvType CvType() const { return CvData() ? data_->CvType() : kxCvIsLine; }
-  kxBool HasPieces() const {  // whether it is of a kind that knots divide
+  kxBool HasPieces() const {  // whether it may be more than a line or one cubic
     return CvType() != kxCvIsLine && CvType() != kxCvIsBezier;
   }
   kxCurve* CvList() const { return list_; }

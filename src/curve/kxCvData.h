@@ -60,9 +60,10 @@ class kxCvData : public kxGmData {
                        double tol) const = 0;
   virtual kxPolyln Polyline(kxTsType type, int count, double tol) const;
 
-  virtual double Length(double t0, double t1) const = 0;
-  virtual kxVector MeanVec(double t0, double t1) const = 0;  // its share of the area vector of a closed chain
-  virtual kxVector AreaVec() const = 0;                      // of the whole curve, closed by its chord
+  virtual double Length(double t0, double t1) const = 0;  // negative for t0 > t1, but for B-splines
+  // The integrals of y dz, z dx and x dy: its share of the area vector of a closed chain.
+  virtual kxVector MeanVec(double t0, double t1) const = 0;
+  virtual kxVector AreaVec() const = 0;  // of the whole curve, closed by its chord
   virtual int Degree() const = 0;
   virtual kxBox BndBox(double tol) const = 0;
   virtual kxBndStat BndStat() const = 0;
@@ -95,6 +96,8 @@ class kxCvData : public kxGmData {
   virtual kxKnot Knot(int i) const;
   virtual kxArray<kxKnot> Knot() const;
   virtual kxCvData* Segment(int i) const;
+  // The knots from 0 to 1, and the points and derivatives there. Returns the number of pieces: at least 1 for
+  // every kind but lines and Bezier curves, which answer 0.
   virtual int Segment(kxDoubleAry* knots, kxArray<kxVector>* points, kxArray<kxVector>* vectors) const;
 
   virtual kxCvData& Move(const kxVector& d) = 0;

@@ -149,9 +149,9 @@ class kxHistory final : public kxElem {
   void Undo();
   void Redo();
   void Reopen();  // to add records to the current node
-  void Prune(kxBool fromRoot,
-             int keep);  // deletes undo steps (from the root) or redo steps beyond the first keep
-  void Discard();        // forgets all steps, before the deletion; only a running replay forbids it
+  // Deletes undo steps (from the root) or redo steps beyond the first keep.
+  void Prune(kxBool fromRoot, int keep);
+  void Discard();  // forgets all steps, before the deletion; only a running replay forbids it
 
   // Marks are numbered from 1 within an open operation, and belong to the world's current model.
   int Mark();

@@ -29,8 +29,8 @@ class NIMRawCollPV {  // pointers, not owned
   explicit NIMRawCollPV(int initialSize = 0);
   virtual ~NIMRawCollPV() = default;
   void Append(const void* pointer);
-  int Locate(const void* pointer,
-             int from) const noexcept;             // first position >= from, counted from 1; 0: absent
+  // First position >= from, counted from 1; 0: absent.
+  int Locate(const void* pointer, int from) const noexcept;
   void RemoveValue(const void* pointer) noexcept;  // first occurrence
   int Size() const noexcept { return static_cast<int>(items_.size()); }
 
