@@ -591,7 +591,6 @@ kxOpData* kxOpData::Prototype(int index) {
   +[]() -> kxOpData* { return new kxOpL##Name(KX_FIELDS(KX_FIELD_EMPTY, KX_COMMA, __VA_ARGS__)); },
 #include "history/kxOpTable.h"
   };
-  static_assert(std::size(make) == prototypeCount);
   kxAssert(index >= 0 && index < prototypeCount);
   return make[index]();
 }

@@ -55,7 +55,10 @@ class kxOpData : public kxMemory {
   // One record of each class with empty fields, to decode with: index 0 to prototypeCount - 1, in the table's
   // order.
   static kxOpData* Prototype(int index);
-  static constexpr int prototypeCount = 79;
+  static constexpr int prototypeCount = 0
+#define KX_OPERATION(...) +1
+#include "history/kxOpTable.h"
+      ;
 
  protected:
   kxOpData() = default;

@@ -9,7 +9,7 @@
 //   merges  1: the record may be read into a model that holds other elements; its IDs then move above theirs
 //
 // PAIR gives two operations that take each other back with the same fields, in the order (first, second).
-// The order of the rows fixes where a keyword is found.
+// A new row goes last: the order fixes where a keyword is found.
 
 #define PAIR(First, Second, code, firstMerges, secondMerges, ...)                    \
   KX_OPERATION(First, code, Second(KX_NAMES(__VA_ARGS__)), firstMerges, __VA_ARGS__) \
