@@ -123,7 +123,7 @@ TEST_F(Records, RefuseWhatTheFormatDoesNotAllow) {
       {kxPrwIsEdge, U1({0x08, 1, 2}), "Assert"},
       {kxPrwIsEdge, U1({0x10, 1, 2}), "Assert"},
       {kxPrwIsEdge, Curve(U1({0})), "NoMemory"},
-      {kxPrwIsEdge, Curve(U1({6})), "NoMemory"},
+      {kxPrwIsEdge, Curve(U1({99})), "NoMemory"},
       {kxPrwIsEdge, Curve(U1({2, 0x12, 7, 8})), "Assert"},
       {kxPrwIsEdge, Curve(U1({5, 2})), "Assert"},
       {kxPrwIsEdge, Curve(U1({5, 1, 3, 1, 0, 4}) + F4({0.5})), "Assert"},

@@ -109,7 +109,7 @@ TEST_F(CurveRecord, RefusesWhatNoCurveIs) {
       {4, "cvnurbs 0 0 1023 0 ", "InvKnot"},
       {4, "cvnurbs 0 9999 3 0 ", "InvKnot"},
       {4, "cvnurbs 0 1 1 1.5 1 0 ", "InvKnot"},
-      {5, "cvnurbs ", "NoModule"},
+      {15, "cvnurbs ", "NoModule"},
   };
   for (const auto& c : cases) {
     int used = 0;
