@@ -9,6 +9,11 @@
 //
 // A side that jumps over half the square may only be long. But if the face also overlaps, folds or runs
 // against the normal, its loop does cross a seam, and it is refused.
+//
+// What lies on a seam, and so doesn't leap, is decided by seamWidth and mostWidth (kxTrimSeam.cpp); by how
+// much sides may cross and triangles fold, by EpsOf (kxTrimLoop.h); which triangle is too low to be
+// backwards, by visibleHeight. A face that takes more than Budget::ofAFace (kxTrimBudget.h) is refused before
+// the verdict.
 #pragma once
 
 #include "tess/kxTrimRing.h"
