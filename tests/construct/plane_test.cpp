@@ -200,6 +200,7 @@ TEST_F(FlatTest, ANarrowFilletIsBentInACoarseModelToo) {
 
 TEST_F(FlatTest, WhatLiesOnAFaceHangsOnNoOtherModel) {
   kxFace *const built = Face(Skew(0)), *const stored = Face(Skew(0));
+  ByHand::Bare(stored);
   ByHand::Cover(stored, kxSurface().Plane({}, z));
   for (const kxSurface* surface : {built->FcSf(), stored->FcSf()}) {
     const kxVector border = At(*surface, 0, 0.5), out = kxUnit(border - At(*surface, 1, 0.5));
