@@ -15,11 +15,8 @@ namespace {
 constexpr int manyBounds = 16;          // from this many on, holes are joined in order along the face
 constexpr int fewSides = 6;             // a flat face of no more sides than this
 constexpr std::size_t manyCorners = 8;  // and at least this many corners is round enough for a fan
-// A curved face that is no wider in the square may lie between two lines at one place, of which one was
-// divided and has other samples. Where it goes back, it is no line that is drawn on it.
-constexpr double sliverWidth = 0.001;
-constexpr int maxRetries = 3;  // of a flat face whose chords cross
-constexpr double finer = 4;    // by how much each of them divides the tolerance
+constexpr int maxRetries = 3;           // of a flat face whose chords cross
+constexpr double finer = 4;             // by how much each of them divides the tolerance
 
 const Grid oneCell{{{{0, 1}}, {{0, 1}}}, {}};  // where there is no grid
 
@@ -89,8 +86,7 @@ class Job {
     if (sampling.tol > 0) AddLinesAlong(outlines, grid, surface_, sampling.tol, budget_);
 
     // The flat shell and its inner cells.
-    Shell shell(outlines, SenseOf(outlines[0], kxCurEps().Eps1()) < 0, grid.InnerPoints(), budget_,
-                SenseOf(outlines[0], sliverWidth) != 0);
+    Shell shell(outlines, SenseOf(outlines[0], kxCurEps().Eps1()) < 0, grid.InnerPoints(), budget_);
     const StripPlan plan = mayStrip ? getStripMode(shell, grid) : StripPlan();
     const Taste taste = TasteFor(sampling, plan, Aspect(surface_));
     genInnerTriangle(shell, outlines, grid, taste.diagonal, budget_);

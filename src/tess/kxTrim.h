@@ -3,6 +3,7 @@
 // The work is done in the surface's parameter square, in stages that each have a header. A plane has no seams
 // and needs no grid, so a flat face passes only those with a star:
 //
+//   kxTrimTwice   * sides that lie upon each other get one curve
 //   kxTrimProj    * the boundary is sampled and projected (kxTrimFoot) into outlines (kxTrimLoop)
 //   kxTrimSurface   the surface is sampled on a grid of u and v lines
 //   kxTrimSeam      the corners on seams and poles are put where they belong

@@ -380,22 +380,31 @@ TEST_F(CurvedTest, LinesThatAreDrawnOnAFaceMoveNothing) {
   }
 }
 
-// Drawn twice, each with a curve of its own.
+// Drawn twice, each with a curve of its own, and one of the two was divided, or not.
 TEST_F(CurvedTest, BetweenTwoLinesAtOnePlaceThereIsNothing) {
-  const kxSurface tube = Profile::Cylinder(20, 50).Turned(), plane = Square(20);
-  const std::pair<kxSurface, kxCurve> cases[] = {{plane, Arc({1, 1, 0}, {8, 3, 0}, z, 2)},
-                                                 {tube, CurveOn(tube, {0.1, 0.2, 0}, {0.6, 0.7, 0}, 16)}};
-  for (const auto& [surface, line] : cases) {
-    const kxPolygon mesh = TrimmedFace{surface}.Add(Chain({line, line.Copy().RevDir()})).Mesh();
-    EXPECT_FALSE(mesh.TstErr());
-    EXPECT_NEAR(Soup(mesh).Area(), 0, 1e-6);
+  const Profile profile = Profile::Cylinder(20, 50);
+  const kxSurface tube = profile.Turned(), plane = Square(20);
+  const struct {
+    TrimmedFace face;
+    kxCurve line;
+  } cases[] = {
+      {TrimmedFace{plane}.Add(Through(Rectangle(0, 0, 20, 20))), Arc({4, 4, 0}, {9, 6, 0}, z, 2)},
+      {TrimmedFace{tube}.Add(Sector().Bound(profile)), CurveOn(tube, {0.1, 0.2, 0}, {0.6, 0.7, 0}, 16)}};
+  for (const auto& [face, line] : cases) {
+    const double area = Soup(face.Mesh()).Area();
+    for (const double t : {0.0, 0.03, 0.37, 0.5}) {
+      kxCurve before;
+      const kxCurve after = line.Divide(t, 1, nullptr, &before, nullptr);
+      const kxBound between = Chain({line, after.RevDir(), before.RevDir()});
+      SCOPED_TRACE(testing::Message() << "divided at " << t);
+      const kxPolygon nothing = TrimmedFace{face.surface}.Add(between).Mesh();
+      EXPECT_FALSE(nothing.TstErr());
+      EXPECT_NEAR(Soup(nothing).Area(), 0, 1e-6);
+      const kxPolygon whole = TrimmedFace(face).Add(between).Mesh();
+      EXPECT_FALSE(whole.TstErr());
+      EXPECT_NEAR(Soup(whole).Area(), area, 1e-3 * area);
+    }
   }
-  // One of them was divided, and has other samples.
-  const kxVector from(0.1, 0.2, 0), middle(0.3, 0.4, 0), to(0.6, 0.7, 0);
-  const kxBound bound =
-      Chain({CurveOn(tube, from, to, 10), CurveOn(tube, to, middle, 6), CurveOn(tube, middle, from, 4)});
-  const kxPolygon mesh = TrimmedFace{tube}.Add(bound).Mesh();
-  EXPECT_LT(Soup(mesh).Area(), 1);
 }
 
 // Its side along the pole lies on that of the outer loop, and its corners may lie on those of the grid.
