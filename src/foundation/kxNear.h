@@ -1,6 +1,7 @@
 // How near is near? Which tolerance answers which question:
 //
 //   Are two points the same?                              Eps1, 1e-6 (kxEps.h)
+//   Do two curves end at one vertex?                      kxVertexGap, 2 Eps1
 //   Do the parts of a model meet, whatever gaps it has?   MdlTol of that model, up to 0.1
 //   Do a curve's or a point's own neighbours meet it?     CvTol or PtTol, mostly its model's
 //   Which tolerance does new geometry get?                EpsMdl, that of the current model
@@ -16,6 +17,9 @@
 #include <cfloat>
 
 #include "foundation/kxBox.h"
+
+// Each of them may miss it by Eps1.
+inline double kxVertexGap() { return 2 * kxCurEps().Eps1(); }
 
 // As the binary file keeps single precision, two points near p that were one lie no farther apart.
 inline double kxFileGap(const kxVector& p) { return kxCurEps().Eps1() + FLT_EPSILON * p.Length(); }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "curve/kxCvLine.h"
-#include "foundation/kxEps.h"
+#include "foundation/kxNear.h"
 
 namespace {
 
@@ -16,10 +16,10 @@ double FirstTol(const kxBound& bound) {
 }
 
 // A side's share of the area vector. That of an open chain depends on where it lies, so a line closes a gap
-// to the next side that is no more than a closed bound may have: both may miss their vertex by Eps1.
+// to the next side that is no more than a closed bound may have.
 kxVector AreaShare(const kxCurve& side, const kxVector& next) {
   const kxVector end = side.EndPnt(), share = kxCvLine::MeanVec(side.StrPnt(), end) + side.AreaVec();
-  const double widestGap = std::max(2 * kxCurEps().Eps1(), kxCurEps().EpsMdl());
+  const double widestGap = std::max(kxVertexGap(), kxCurEps().EpsMdl());
   return end.IsSame(next, widestGap) ? share + kxCvLine::MeanVec(end, next) : share;
 }
 

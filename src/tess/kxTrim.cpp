@@ -7,6 +7,7 @@
 #include "tess/kxTrimMesh.h"
 #include "tess/kxTrimRing.h"
 #include "tess/kxTrimSeam.h"
+#include "tess/kxTrimTwice.h"
 #include "tess/kxTrimVerdict.h"
 
 namespace kxTrim {
@@ -23,9 +24,12 @@ const Grid oneCell{{{{0, 1}}, {{0, 1}}}, {}};  // where there is no grid
 // One face and what is wanted of it.
 class Job {
  public:
-  Job(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTriType triType, bool withNormals)
+  // The lines are the bounds, or the same with shared curves.
+  Job(const kxArray<kxBound>& bounds, const kxArray<kxBound>& lines, const kxSurface& surface,
+      kxTriType triType, bool withNormals)
       : given_(surface),
         bounds_(bounds),
+        lines_(lines),
         surface_(WorkingSurface(surface)),
         closure_(surface_),
         isReversed_(surface.TstNorm()),
@@ -36,24 +40,33 @@ class Job {
 
   bool IsFlat() const { return surface_.SfType() == kxSfIsPlane; }
 
-  // None when the verdict refuses it. In a plane, lines that lie on other sides, or leave a vertex out of
-  // their order, are better kept apart than joined.
+  // None when the verdict refuses it.
   std::optional<kxPolygon> polyTrimMain(const Sampling& sampling) {
-    if (!IsFlat()) return BentMesh(sampling);
-    for (joinsLines_ = true;; joinsLines_ = false) {
-      hasJoined_ = false;
-      std::optional<kxPolygon> mesh = FlatMesh(sampling);
-      if (!hasJoined_ || (mesh && !mesh->TstErr())) return mesh;
-    }
+    return IsFlat() ? FlatMesh(sampling) : BentMesh(sampling);
+  }
+
+  // The mesh when the face has no area. Two curves at one place may have other samples, so only shared ones
+  // tell that.
+  std::optional<kxPolygon> MeshIfCollapsed(const kxArray<kxBound>& shared, const Sampling& sampling) {
+    Outlines outlines = projBnd3ToBnd2(shared, surface_, sampling, budget_);
+    RepairSeams(outlines, closure_, isReversed_);
+    if (Verdict(outlines, closure_, isReversed_, budget_).HasArea()) return {};
+    return Collapsed(projBnd3ToBnd2(lines_, surface_, sampling, budget_)[0]);
   }
 
  private:
-  // The short way: a plane has no seams or poles, and needs no grid but the point in the middle of a fan.
-  std::optional<kxPolygon> FlatMesh(const Sampling& sampling) {
+  kxPolygon Collapsed(const Outline& outline) {
+    return CollapsedMesh(bounds_[0], outline, surface_, normals_, budget_);
+  }
+
+  // The short way: a plane has no seams or poles, and needs no grid but the point in the middle of a fan. The
+  // lines that are drawn on the face are joined at first.
+  std::optional<kxPolygon> FlatMesh(const Sampling& sampling, bool joinsLines = true) {
     kxAssert(!KeepsPolygons() || (sampling.type != kxTsSized && sampling.type != kxTsCounted));
-    const Outlines outlines = projBnd3ToBnd2(bounds_, surface_, sampling, budget_);
+    const Outlines outlines = projBnd3ToBnd2(lines_, surface_, sampling, budget_);
     Verdict verdict(outlines, closure_, isReversed_, budget_);
-    if (EnclosesNothing(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
+    if (verdict.IsRefused()) return Report(verdict), std::nullopt;
+    if (!verdict.HasArea()) return Collapsed(outlines[0]);
 
     const int sense = SenseOf(outlines[0], kxCurEps().Eps1());
     const Grid middle = MiddleGrid(*surface_.SfData());
@@ -61,14 +74,17 @@ class Job {
     const Grid& grid = isFan ? middle : oneCell;
     const StripPlan plan{isFan ? StripMode::Centre : StripMode::No};
     const Taste taste = TasteFor(sampling, plan, Aspect(middle));
-    Shell shell(outlines, sense < 0, grid.InnerPoints(), budget_, joinsLines_);
+    Shell shell(outlines, sense < 0, grid.InnerPoints(), budget_, joinsLines);
     if (isFan) genInnerTriangle(shell, outlines, grid, taste.diagonal, budget_);
-    return Divided(shell, grid, plan, taste, verdict, sampling.tol);
+    std::optional<kxPolygon> mesh = Divided(shell, grid, plan, taste, verdict, sampling.tol);
+    // Lines that lie on other sides, or leave a vertex out of their order, are better kept apart.
+    if (verdict.Reason() && shell.HasLines()) return FlatMesh(sampling, false);
+    return Report(verdict), mesh;
   }
 
   std::optional<kxPolygon> BentMesh(const Sampling& sampling) {
     // The projected boundary and the surface's grid.
-    Outlines outlines = projBnd3ToBnd2(bounds_, surface_, sampling, budget_);
+    Outlines outlines = projBnd3ToBnd2(lines_, surface_, sampling, budget_);
     const Grid whole = SampleGrid(surface_, sampling);
     const bool mayStrip = (triType_ & (kxTriFan | kxTriStrip)) && SparesInnerBox(outlines, whole);
 
@@ -79,7 +95,7 @@ class Job {
     // The verdict on the outlines.
     Verdict verdict(outlines, closure_, isReversed_, budget_);
     if (verdict.IsRefused()) return Report(verdict), std::nullopt;
-    if (EnclosesNothing(outlines[0])) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
+    if (!verdict.HasArea()) return Collapsed(outlines[0]);
 
     // The part of the grid round the face, with further lines along long sides.
     Grid grid = GridAround(outlines, whole);
@@ -90,29 +106,29 @@ class Job {
     const StripPlan plan = mayStrip ? getStripMode(shell, grid) : StripPlan();
     const Taste taste = TasteFor(sampling, plan, Aspect(surface_));
     genInnerTriangle(shell, outlines, grid, taste.diagonal, budget_);
-    return Divided(shell, grid, plan, taste, verdict, sampling.tol);
+    std::optional<kxPolygon> mesh = Divided(shell, grid, plan, taste, verdict, sampling.tol);
+    return Report(verdict), mesh;
   }
 
   // Both roads end here: what is open of the shell is cut into triangles, and they are written out.
   std::optional<kxPolygon> Divided(Shell& shell, const Grid& grid, const StripPlan& plan, const Taste& taste,
                                    Verdict& verdict, double tol) {
-    hasJoined_ = IsFlat() && shell.HasLines();
     verdict.LimitSearches(shell);
     const Cover cover = genOuterTriangle(shell, grid, taste, KeepsPolygons());
     verdict.Add(cover, shell, grid, tol);
-    if (verdict.IsRefused()) return Report(verdict), std::nullopt;
+    if (verdict.IsRefused()) return {};
 
     kxPolygon mesh = MeshPoints(shell, grid, surface_, normals_);
     AddIndices(mesh, triType_, shell, grid, verdict.IsMarked() ? StripPlan() : plan);
     if (normals_ == Normals::OfSurface) SplitTips(mesh, shell, closure_);
     if (KeepsPolygons()) mesh.ClrCvx();
-    if (verdict.IsMarked()) Report(verdict), mesh.SetErr();
+    if (verdict.IsMarked()) mesh.SetErr();
     return mesh;
   }
 
   // Once for all tries.
   void Report(const Verdict& verdict) {
-    if (!hasJoined_ && !std::exchange(isReported_, true)) given_.LogMesh(verdict.Reason());
+    if (verdict.Reason() && !std::exchange(isReported_, true)) given_.LogMesh(verdict.Reason());
   }
 
   Taste TasteFor(const Sampling& sampling, const StripPlan& plan, double aspect) const {
@@ -125,11 +141,6 @@ class Job {
 
   // A flat face stays one polygon, with its bridges as doubled edges, when no form is asked for.
   bool KeepsPolygons() const { return triType_ == kxTriAny && IsFlat(); }
-
-  // A face between two lines that lie upon each other has corners, but no area.
-  static bool EnclosesNothing(const Outline& outline) {
-    return !SenseOf(outline, EpsOf(outline)) && IsSlit(outline);
-  }
 
   // Whether there is one outline only, and it keeps clear of the grid's inner points.
   static bool SparesInnerBox(const Outlines& outlines, const Grid& grid) {
@@ -147,7 +158,7 @@ class Job {
   }
 
   const kxSurface& given_;
-  const kxArray<kxBound>& bounds_;
+  const kxArray<kxBound>&bounds_, &lines_;
   const kxSurface surface_;
   const Closure closure_;
   const bool isReversed_;
@@ -155,7 +166,6 @@ class Job {
   const Normals normals_;
   Budget budget_;  // for all tries together
   bool isReported_ = false;
-  bool joinsLines_ = true, hasJoined_ = false;  // in this try of a flat face
 };
 
 kxBound BoundOf(const Outline& outline, kxExtType ext, kxSfData* space) {
@@ -174,8 +184,13 @@ kxPolygon Polygon(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTr
                   bool withNormals, Sampling sampling) {
   const kxSfLibEpsScope eps(bounds);
   const kxSfIntpl data(&surface, kxFalse);
-  Job job(bounds, surface, triType, withNormals);
   sampling.count = std::abs(std::max(sampling.count, -std::numeric_limits<int>::max()));
+  const std::optional<kxArray<kxBound>> shared = ShareCurves(bounds);
+  const bool isBetween = shared && GoesBackBetween(surface.SfFc());
+  Job job(bounds, shared && !isBetween ? *shared : bounds, surface, triType, withNormals);
+  if (isBetween) {
+    if (std::optional<kxPolygon> mesh = job.MeshIfCollapsed(*shared, sampling)) return *mesh;
+  }
   if (std::optional<kxPolygon> mesh = job.polyTrimMain(sampling)) return *mesh;
 
   // The chords of a thin ring may cross where its curves don't. Finer samples include the coarser ones.

@@ -25,8 +25,9 @@ void AddIndices(kxPolygon& mesh, kxTriType triType, Shell& shell, const Grid& gr
 // copy of the point with the normal of its side. The copies come after all other points.
 void SplitTips(kxPolygon& mesh, Shell& shell, const Closure& closure);
 
-// One triangle that stands for a face whose outer outline has fewer than three corners.
+// For a face that encloses nothing: triangles with its own sides, so that its neighbours' meshes close up,
+// and with as little area as they can have.
 kxPolygon CollapsedMesh(const kxBound& bound, const Outline& outline, const kxSurface& surface,
-                        Normals normals);
+                        Normals normals, Budget& budget);
 
 }  // namespace kxTrim

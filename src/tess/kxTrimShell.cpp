@@ -4,7 +4,7 @@
 #include <numeric>
 #include <utility>
 
-#include "foundation/kxEps.h"
+#include "foundation/kxNear.h"
 
 namespace kxTrim {
 namespace {
@@ -72,7 +72,7 @@ void Merge(Vertex* vertex, Half* half) {
 // There and back. The feet of the same points may differ, but by less than half the side; the two ways along
 // a seam lie farther apart.
 bool LieOnEachOther(const Half& there, const Half& back) {
-  const double gap = 2 * kxCurEps().Eps1();  // between two curves that end at one vertex
+  const double gap = kxVertexGap();
   const auto [from, to] = there.Span();
   const double near = std::sqrt(Dist2(from, to)) / 2;
   const auto isSame = [&](const Vertex* a, const Vertex* b) {
@@ -85,7 +85,7 @@ bool LieOnEachOther(const Half& there, const Half& back) {
 // that lie on each other are neighbours when all are sorted along any direction.
 kxList<std::size_t> SidesBack(const Outline& outline, const Half* sides) {
   const kxVector direction(0.37, 0.53, 0.76);  // askew, as many sides of a part may lie in line
-  const double gap = 4 * kxCurEps().Eps1();    // for the two ends together
+  const double gap = 2 * kxVertexGap();        // for the two ends together
   kxList<std::pair<double, std::size_t>> places;
   places.reserve(outline.size());
   for (std::size_t i = 0; i < outline.size(); ++i) {

@@ -39,6 +39,7 @@ class Verdict {
   // And on the triangles that were made of them at a tolerance.
   void Add(Cover cover, Shell& shell, const Grid& grid, double tol);
 
+  bool HasArea() const { return hasArea_; }  // else there is nothing to be cut into triangles
   bool IsRefused() const { return leaps_ || hasStrayHole_ || CrossesSeam(); }
   bool IsMarked() const { return Overlaps() || isOtherSide_ || folds_ || facesBackwards_; }
   const char* Reason() const;  // for either, in a user's words; null for a mesh that is right
@@ -51,6 +52,7 @@ class Verdict {
   void AddJumps(const Outline& outline, const Direction& direction);
 
   const kxSurface& surface_;
+  bool hasArea_ = true;
   Overlap overlap_ = Overlap::No;
   bool jumps_ = false, leaps_ = false, followsNormal_ = true, isOtherSide_ = false;  // of the outlines
   bool hasStrayHole_ = false, folds_ = false, facesBackwards_ = false;               // of the triangles

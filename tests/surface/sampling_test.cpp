@@ -181,6 +181,18 @@ TEST(SurfaceSampling, NeitherDirectionTakesTheShareOfTheOther) {
   }
 }
 
+// A strip that misses the tolerance by a hair isn't cut again and again in the other direction.
+TEST(SurfaceSampling, ARingTakesNoMoreSamplesThanAtAFinerTolerance) {
+  const std::vector<double> quarters = {0, 0.25, 0.5, 0.75, 1};
+  const Surface ring(
+      [](Jet u, Jet v) {
+        const Jet out = 30 + 12 * Cos(2 * pi * v);
+        return Point{out * Cos(2 * pi * u), out * Sin(2 * pi * u), 12 * Sin(2 * pi * v)};
+      },
+      quarters, quarters);
+  EXPECT_LE(Sample(ring, 32, 0.05).points.Size(), Sample(ring, 32, 0.04).points.Size());
+}
+
 // Triangles as long as the rulings would lie near the sheet, but turned against it.
 TEST(SurfaceSampling, CutsTwistedRulings) {
   class Ruled : public Surface {

@@ -487,8 +487,12 @@ TEST_F(FlatTest, BoundariesOfASmallFaceMayMissEachOther) {
 }
 
 TEST_F(FlatTest, AHoleOutsideItsFaceIsRefused) {
-  const Region region{{Rectangle(0, 0, 40, 40), Hole(60, 60, 80, 80)}};
-  EXPECT_EQ(Raised([&] { region.On(Square(size)).Mesh(); }), "InvSurface");
+  const Points outlines[] = {
+      Rectangle(0, 0, 40, 40), {{0, 0, 0}, {40, 40, 0}}, {{0, 0, 0}, {40, 40, 0}, {20, 20, 0}}};
+  for (const Points& outline : outlines) {
+    const Region region{{outline, Hole(60, 60, 80, 80)}};
+    EXPECT_EQ(Raised([&] { region.On(Square(size)).Mesh(); }), "InvSurface") << outline.size();
+  }
 }
 
 TEST_F(FlatTest, AFourSidedFaceIsCutAtItsWidestCorner) {
