@@ -30,6 +30,7 @@ struct kxprw_geom_tab {
   // Each in all places to which references take it, and first as it is: thousands of faces may lie on one
   // surface, and are to share it.
   std::map<int, std::map<Place, kxSurface>> surfaces;
+  bool keepsPlaces = true;  // else only the latest of each
 };
 
 // One reader serves all bodies of a file, since a body may refer to the geometry of an earlier one:

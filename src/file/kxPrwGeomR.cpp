@@ -361,18 +361,20 @@ kxSurface kxPrwGeomR::MakeSurface(kxPrwSurf& record) const {
 }
 
 kxSurface kxPrwGeomR::GenSfRef(const kxPrwSfRef& record) const {
+  using Place = kxprw_geom_tab::Place;
   constexpr int quarterTurns = 3, reversed = 4;
   int mode;
   kxVector move;
   auto& images = EntryOf(shared_.surfaces, record.GetRef(&mode, &move));
   kxAssert(record.GetId() == -1);
   if (move.IsZero(kxCurEps().Eps1())) move = kxVector();
-  const kxprw_geom_tab::Place place(mode, move.X(), move.Y(), move.Z());
+  const Place place(mode, move.X(), move.Y(), move.Z());
   if (const auto found = images.find(place); found != images.end()) return found->second;
   kxSurface surface = images.at({});
   if (mode & quarterTurns) surface.RotPrm(mode & quarterTurns);
   if (mode & reversed) surface.Reverse();
   surface.Trans(RefFrame(mode, move));
+  if (!shared_.keepsPlaces) std::erase_if(images, [](const auto& image) { return image.first != Place(); });
   images.emplace(place, surface);
   return surface;
 }

@@ -10,6 +10,8 @@
 // the reader builds it. The model is not touched.
 class kxPrwProof final : private kxPrwFile {
  public:
+  // Nobody else holds what it builds.
+  kxPrwProof() { shared_.keepsPlaces = false; }
   // Raises what the reader would raise. The shells of one file come in their order, since a reference may
   // name the geometry of an earlier one.
   void Check(const kxPrwShellRecords& records);

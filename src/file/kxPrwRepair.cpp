@@ -114,6 +114,7 @@ bool kxPrwRepair::FlattenFace(kxFace* face) {
     if (curve.IsLine(nullptr, nullptr, curve.CvTol())) continue;
     kxCurve flat = curve.Planar(plane.point, plane.normal);
     flat.ClrCano();
+    if (curve.IsCano(nullptr, nullptr, kxTrue)) flat.SetCano(kxCurEps().Tol1());  // the circle has moved
     euler->Xcv(half->HfEd(), flat);
   }
   return true;

@@ -445,7 +445,9 @@ TEST_F(Reading, FlatteningTakesCurvesAndClosedEdgesAlong) {
   sheet.Face(flat, {0, 1, 2, 3, -1, 4, 5, 6}).Edge(5, 6, Circle(7, 8)).Edge(0, 1, U1({3, 9, 1}));
   const kxShell* const shell = Read(sheet.Twin(5, 4).Twin(6, 4));
   EXPECT_EQ(shell->TopSf()->SfType(), kxSfIsPlane);
-  EXPECT_TRUE(Near(At(shell->ShlMdl()->FindEd(1004)->EdCv(), 0.5), {3, 5, 0.002}, 0.003));
+  const kxCurve* const circle = shell->ShlMdl()->FindEd(1004)->EdCv();
+  EXPECT_TRUE(Near(At(circle, 0.5), {3, 5, 0.002}, 0.003));
+  EXPECT_TRUE(circle->IsCano(nullptr, nullptr, kxTrue));
   EXPECT_FALSE(Traced("pas"));
 }
 

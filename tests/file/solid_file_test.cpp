@@ -194,6 +194,25 @@ TEST_F(SolidFile, KeepsTheHistoryWithoutACancelledName) {
   EXPECT_EQ(Dump(read), before);
 }
 
+TEST_F(SolidFile, TheNextReleaseKeepsTheHistory) {
+  struct Release : kxBasic {
+    using kxBasic::release_;
+  };
+  int& release = kx_World->Basic()->*&Release::release_;
+  Write(Target(), asText, true);
+  ++release;
+  kxBool history = kxTrue;
+  kxModel* const read = Read(&history);
+  EXPECT_TRUE(history && read->LcHst()->RtNode()->ChNode());
+  Write(read);
+  ++release;
+  kxModel* const target = Target();
+  Merge(target);
+  for (int i = 0; i < 2; ++i)  // the import, and a step of its own
+    EXPECT_EQ(Raised([&] { kx_World->HstOp()->LcUndo(target); }), "");
+  release -= 2;
+}
+
 TEST_F(SolidFile, ReadsTextOfFewDigitsAndWithOtherLineEnds) {
   Body({Box()});
   kx_Str->SetPrec(-6);

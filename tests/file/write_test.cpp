@@ -1180,6 +1180,16 @@ TEST_F(Writing, LosesNothingWhenMemoryRunsOut) {
                      true);
 }
 
+TEST_F(Writing, MovedCopiesOfASurfaceNeedNoMemoryWhileTheyAreWritten) {
+  kxShell* const sheet = Sheet(Waves(30));
+  Body({sheet});
+  for (int i = 1; i < 100; ++i) Euler()->MvShl(Euler()->CpyShl(sheet), 20.0 * i * zAxis);
+  const Bytes file = Written(model);
+  FailingHeap::Shared().Limit(1 << 20);  // a quarter of what the surfaces take
+  EXPECT_EQ(Raised([&] { EXPECT_EQ(Written(model), file); }), "");
+  FailingHeap::Shared().Limit(0);
+}
+
 TEST_F(Writing, TheHostGetsTheSameBytesInAFileAndInABufferOrACode) {
   const ScratchFolder folder;
   NIMOKBModelImp object;

@@ -133,36 +133,50 @@ TEST_F(WholeTest, ASolidKeepsItsAreaAndVolumeAllTheWay) {
 }
 
 // Copies share their geometry, but none is passed when another one is worked on. That would take hundreds of
-// times as long; the limits leave room for a busy machine.
+// times as long; the limits leave room for a busy machine, which disturbs both models alike.
 TEST_F(WholeTest, WorkWithAPartCostsTheSameAmongThousandsOfCopies) {
-  kxModel* const model = NewModel(kxMdlHistory);
-  const auto step = [&](auto edit) { sample::Step(model, edit); };
-  kxShell* part = nullptr;
-  step([&] { part = part::Make(); });
-  const kxArray<kxShell*> parts(&part, 1, 0);
-  Euler()->WrShl(parts, path.c_str(), kxFalse, kxTrue);
+  struct Document {
+    kxModel* model;
+    kxShell* part;
+  } documents[2];
+  const auto step = [](const Document& in, auto edit) { sample::Step(in.model, edit); };
+  for (Document& made : documents) {
+    made.model = NewModel(kxMdlHistory);
+    step(made, [&] { made.part = part::Make(); });
+  }
+  const auto& [alone, crowded] = documents;
+  step(crowded, [&] {
+    for (int i = 0; i < 6000; ++i) Euler()->CpyShl(crowded.part);
+  });
+  Euler()->WrShl({&alone.part, 1, 0}, path.c_str(), kxFalse, kxTrue);
+
   const struct {
     const char* name;
     double limit;  // times what it costs alone
-    std::function<void()> run;
+    std::function<void(const Document&)> run;
   } works[] = {
-      {"copy", 10, [&] { step([&] { Euler()->CpyShl(part); }); }},
-      {"move", 10, [&] { step([&] { Euler()->MvShl(Euler()->CpyShl(part), kxVector(1, 0, 0)); }); }},
-      {"extract", 10, [&] { Euler()->DelMdl(Euler()->CpyMdl(model, parts), nullptr); }},
-      {"import", 6, [&] { Euler()->RdShl(model, path.c_str(), nullptr, nullptr); }},
+      {"copy", 10, [&](const Document& in) { step(in, [&] { Euler()->CpyShl(in.part); }); }},
+      {"move", 10,
+       [&](const Document& in) {
+         step(in, [&] { Euler()->MvShl(Euler()->CpyShl(in.part), kxVector(1, 0, 0)); });
+       }},
+      {"extract", 10,
+       [&](const Document& in) {
+         Euler()->DelMdl(Euler()->CpyMdl(in.model, {&in.part, 1, 0}), nullptr);
+       }},
+      {"import", 6, [&](const Document& in) { Euler()->RdShl(in.model, path.c_str(), nullptr, nullptr); }},
   };
-  double alone[std::size(works)];
-  for (const int copies : {0, 6000}) {
-    step([&] {
-      for (int i = 0; i < copies; ++i) Euler()->CpyShl(part);
-    });
-    for (std::size_t i = 0; i < std::size(works); ++i) {
-      const std::clock_t start = std::clock();  // of the process: others don't count
-      for (int k = 0; k < 50; ++k) works[i].run();
-      const double cost = std::clock() - start;
-      if (!copies) alone[i] = cost;
-      EXPECT_LT(cost, works[i].limit * alone[i]) << works[i].name;
+  for (const auto& [name, limit, run] : works) {
+    double best[] = {HUGE_VAL, HUGE_VAL};
+    for (int round = 0; round < 10; ++round) {
+      for (const int i : {0, 1}) {
+        Euler()->ChgMdl(documents[i].model);
+        const std::clock_t start = std::clock();  // of the process: others don't count
+        for (int k = 0; k < 5; ++k) run(documents[i]);
+        best[i] = std::min<double>(best[i], std::clock() - start);
+      }
     }
+    EXPECT_LT(best[1], limit * best[0]) << name;
   }
 }
 
