@@ -132,15 +132,25 @@ std::optional<kxArray<kxBound>> ShareCurves(const kxArray<kxBound>& bounds) {
 }
 
 bool GoesBackBetween(const kxFace* face) {
-  const auto isBetween = [](const kxHalf* next) {
-    const kxHalf* const side = next->PrevHf();
-    return next->HfEd() && side->MateHf()->HfLp() != next->MateHf()->HfLp() &&
-           TurnsBack(side->Curve3D(), next->Curve3D());
+  const auto turnsBack = [](const kxHalf* half) {
+    return half->HfEd() && TurnsBack(half->PrevHf()->Curve3D(), half->Curve3D());
   };
+  bool isBetween = false;
   for (const kxLoop* loop = face ? face->TopLp() : nullptr; loop; loop = loop->NextLp()) {
-    if (std::ranges::any_of(kxRing::All(loop->LpHf()), isBetween)) return true;
+    for (const kxHalf* half : kxRing::All(loop->LpHf())) {
+      if (!turnsBack(half)) continue;
+      // Round the vertex both ways, past all lines that leave it together.
+      const kxHalf *before = half, *after = half;
+      do before = before->PrevHf()->MateHf();
+      while (before != half && turnsBack(before));
+      if (before == half) return false;  // they end there, and one face lies round them
+      do after = after->MateHf()->NextHf();
+      while (turnsBack(after));
+      const kxLoop* const there = before->HfLp();
+      isBetween |= there != after->HfLp() || !TurnsBack(there->Bound(kxFalse, kxExtNone));
+    }
   }
-  return false;
+  return isBetween;
 }
 
 }  // namespace kxTrim
