@@ -51,7 +51,8 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
   kxCurve& Compo(const kxDoubleAry& knots, const kxArray<kxVector>& points, const kxArray<kxVector>& tangents,
                  double spanTol, double tol);
   // About a unit axis. Without approxTol each angle becomes one cubic, and may be half a turn at most; then
-  // it is 1.8 % of the radius off. So an arc that SetCano is to make exact wants an approxTol.
+  // it is 1.8 % of the radius off. So an arc that SetCano is to make exact wants an approxTol. However small
+  // that is, the free form may lie 4e-6 of the radius beside the circle.
   kxCurve& Circ(const kxVector& start, const kxVector& axisPoint, const kxVector& axis,
                 const kxDoubleAry& angles, double approxTol, double tol);
   // Any knots are taken as clamped: a periodic ring comes out open.
@@ -119,7 +120,7 @@ class kxCurve final : public kxPrmHandle<kxCurve, kxCvData> {
 
   // Shape tests. A tolerance of 0 or below is that of the curve; what a file may have rounded off a line or a
   // flat curve doesn't count then. That of IsCirc is 0.5 % of the curve's size, and it knows only whole arcs
-  // as Circ makes them.
+  // as Circ makes them. IsPlanar is false for a straight B-spline, but may be true for one from a file.
   kxBool OnPlane(const kxVector& p, const kxVector& normal, double tol) const;
   kxBool IsPlanar(kxVector* p, kxVector* normal, double tol) const;
   kxBool IsDegen(kxVector* p, double tol) const;

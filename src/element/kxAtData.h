@@ -46,9 +46,10 @@ enum kxAtClass : int {
 //
 // A logged name is registered with kxWorld::RegAttr before it is set; the registration ends with the last
 // model object. Logged attributes follow the changes of the model: when an element is split, both parts have
-// them; when two become one, it keeps those that have the same value on both. Kfmrh, which makes a face a
-// hole of another, also keeps those that the dying face doesn't have; but a hole of another colour strips the
-// face of its own. Plain attributes stay on the element that was there before.
+// them, but of a half only the part at its start; when two become one, it keeps those that have the same
+// value on both. Kfmrh, which makes a face a hole of another, also keeps those that the dying face doesn't
+// have; but a hole of another colour strips the face of its own. Plain attributes stay on the element that
+// was there before.
 class kxAtData : public kxMemory {
   KX_EDITORS
   friend class kxAtHash;
@@ -90,18 +91,22 @@ class kxAtData : public kxMemory {
   // A new attribute of this class and name; null, with used 0, when the input ends too early. As text, the
   // input begins with the line break that stands before the value.
   virtual kxAtData* Decode(kxBool text, const char* buffer, int length, int* used) const = 0;
-  virtual void SetData(const void* data, int n) = 0;  // refused while the attribute is shared
+  // Refused while the attribute is shared. For no values, data must be null; std::string().data() isn't.
+  virtual void SetData(const void* data, int n) = 0;
   // Overwrites n values from index start and returns a new attribute with the old ones.
   virtual kxAtData* ChgData(const void* data, int n, int start);
   virtual int ChgSize(int n);  // returns the old size
 
   virtual kxBool ChkCpyShl() const { return kxTrue; }  // whether copies of the element get it
-  // The attribute that takes this one's place after a transform of the element; null: this one stays.
+  // The attribute that takes this one's place after a transform of the element; null: this one stays. Undo
+  // asks again, with the inverse: a change that this doesn't take back belongs in a Post hook.
   virtual kxAtData* UpdTrsShl(const kxMatrix&, kxElem*) const { return nullptr; }
 
   // Called when a logged attribute is set on, deleted from or changed on an element; also by undo, redo and
-  // the reads (RdMdl, RdShl, and Read of a model object), but not by CpyMdl, CpyShl and DelMdl. They must not
-  // raise: in an undo or redo, the history would stay locked.
+  // the reads (RdMdl, RdShl, and Read of a model object), but not by CpyMdl and DelMdl, and by CpyShl and its
+  // undo only for the shell itself. Look only at the value and the element's ID, which Read may still change:
+  // what lies around it may be half made. They must not raise: in an undo or redo, the history would stay
+  // locked.
   virtual void OnSetAttr(kxElem*) const {}
   virtual void OnDelAttr(kxElem*) const {}
   virtual void OnChgAttr(kxElem*, int /*start*/, int /*sizeDelta*/) const {}
@@ -179,7 +184,7 @@ class kxAtData : public kxMemory {
   virtual void PostRelShl(kxGroup* g, kxShell* s, kxShell*) const { Need(g, s); }
   virtual void PreTrsGrp(kxGroup* g, const kxMatrix&) const { Need(g); }
   virtual void PostTrsGrp(kxGroup* g, const kxMatrix&) const { Need(g); }
-  virtual void PostHstOpen() const {}
+  virtual void PostHstOpen() const {}  // when it raises, the step is open, and LcCancel closes it
   virtual void PreHstClose() const {}
 
  protected:

@@ -48,7 +48,8 @@ class kxEuler {
   virtual kxHalf* Mcss(kxCsType type, kxPoint* pt);
   virtual void Kcss(kxHalf* h, kxCsType* type, kxPoint* pt);
 
-  // An edge from the vertex of h to a new one at pt. Kev(h->PrevHf()) takes it back.
+  // An edge from the vertex of h to a new one at pt. It leaves between the edges of h->PrevHf() and h; drawn
+  // between others, it folds the mesh of a curved face. Kev(h->PrevHf()) takes it back.
   virtual void Mev(kxHalf* h, kxPoint* pt, kxCurve* cv);
   // Kills the edge of h and the vertex of h, which has no other edge. cv runs to that vertex.
   virtual void Kev(kxHalf* h, kxPoint* pt, kxCurve* cv);
@@ -142,6 +143,7 @@ class kxEuler {
   virtual kxModel* CpyMdl(kxModel* m, const kxArray<kxShell*>& shells);
   virtual kxModel* CpyMdl(kxModel* m);
   virtual kxModel* ChgMdl(kxModel* m);  // makes it current, returns the one that was
+  // Refuses a model that has a history. A copy by CpyMdl has one of its own when its source has one.
   virtual void SetHst(kxModel* m);
   virtual void ClrHst(kxModel* m);
   // Mode 0 gives groups and shells records of their IDs, mode 1 restores the IDs from them, plus the offsets.
@@ -156,7 +158,8 @@ class kxEuler {
   // tolerance gives that to the model, and empties its undo history. WrMdl keeps the IDs, WrShl numbers each
   // type of element from 1; neither keeps tags, or attributes whose name isn't registered. What could not be
   // read is not written: a model that isn't valid raises kxErrInvModel, a value of another class than its
-  // registered name kxErrFileInvAttr. One that raises has changed neither the old file nor any model.
+  // registered name kxErrFileInvAttr. One that raises has changed neither the old file nor any model. After
+  // RdShl, TopShl() and TopGrp() of the model are imported ones.
   virtual void WrMdl(kxModel* m, const char* path, kxBool text, kxBool order, kxBool history);
   virtual void WrShl(const kxArray<kxShell*>& shells, const char* path, kxBool text, kxBool order);
   virtual kxModel* RdMdl(const char* path, kxBool* text, kxBool* order, kxBool* history);
@@ -167,7 +170,8 @@ class kxEuler {
   // runs as a does, a line for an automatic curve. afterB and afterA get the halves that followed b and a, or
   // null. In a wire, every edge can go. In a shell of faces, the answer is false, and nothing changes, when
   // the edge is the whole outer loop of a face with rings and a surface of its own; one with both halves in
-  // rings raises kxErrAssert.
+  // rings raises kxErrAssert. As for Kemr, what followed a becomes a ring: so a is the half that leads to a
+  // hole.
   virtual kxBool KillEd(kxHalf* a, kxHalf* b, kxCurve* cv, kxHalf** afterB, kxHalf** afterA);
 
   // A shell of straight edges in a model without history; DelShl takes it back. The result has its set, or is

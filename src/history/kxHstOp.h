@@ -25,7 +25,8 @@ class kxHstOp {
   // both) also log plain attributes; mode 2 is a trial, which LcClose undoes.
   virtual void LcOpen(kxModel* model, kxBool cancellable, int mode) = 0;
   // Goes on with the last step, so that one undo takes back both, as a paste and the move after it. LcClose
-  // ends it again, LcCancel can't. What could be redone is dropped.
+  // ends it again, LcCancel can't. What could be redone is dropped. It raises after a paste that has raised
+  // the model's tolerance; ChgTol(model, 0.001) when the document is made avoids that.
   virtual void LcReopen(kxModel* model) = 0;
   // Ends with a check, as LcUndo and LcRedo do: they raise while any model of the world holds an incomplete
   // shell. The operation has been closed all the same, and LcUndo takes it back. But when its history was

@@ -98,6 +98,8 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
                 kxVector* normalDv = nullptr) const;
   kxBool CrvVec(double u, double v, kxVector* normal, kxVector* d1, kxVector* d2, double* k1,
                 double* k2) const;
+  // With inside, the point may lie beside the border by the model's tolerance or by what a file may have
+  // rounded off, but by Tol1 at most.
   kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist,
                  kxBool inside = kxFalse, double maxDist = 0, kxBool useStart = kxFalse, double uStart = 0.5,
                  double vStart = 0.5) const;
@@ -110,7 +112,7 @@ class kxSurface final : public kxGmHandle<kxSurface, kxSfData> {
   kxBndStat BndStat(kxPrmType side) const;
   kxBool IsDegen(kxPrmType side, kxVector* point, double tol) const;
   // IsoPrm and Segment go by the knots. Those of an exact surface that was made from uneven angles don't lie
-  // where PosDrv has them.
+  // where PosDrv has them. Of a B-spline surface, IsoPrm has only the four sides.
   kxCurve IsoPrm(kxPrmType type, double value) const;
   kxVector Orig() const;
   kxVector XAxis() const;
