@@ -248,7 +248,7 @@ kxSurface Interpolate(const kxBound& bound, kxIpType type, kxBool force, const a
   if (n < 4 || (n > 4 && type == kxIpPatch)) return kxSurface();
   kxSfLib* const library = kx_World->SfLib();
   return kxOrEmpty([&] {
-    if (n == 4 && HasNurbsSide(bound)) return library->Nurbs(bound);
+    if (n == 4 && HasNurbsSide(bound)) return library->Nurbs(bound);  // which no library makes: it is empty
     const kxArray<kxSurface> surfaces = library->NGreg3(sides(), type, force);
     kxAssert(surfaces.Size() == 1);
     return surfaces[0];

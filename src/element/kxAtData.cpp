@@ -95,16 +95,6 @@ unsigned kxAtData::ElBit() const {
   return letter ? ElBit(static_cast<kxElType>(letter - letters)) : 0xFFFFFFF;
 }
 
-kxBool kxAtData::HasSameType(const kxAtData* other) const {
-  const auto type = [](const kxAtData* attribute) {
-    const kxAtClass base = attribute->AtBase();
-    if (base == kxAtUndefined) return kxAtBytes;
-    if (base == kxAtTrsPoints || base == kxAtTrsVectors) return kxAtVectors;
-    return base == kxAtTrsMatrices ? kxAtMatrices : base;
-  };
-  return type(this) == type(other);
-}
-
 kxBool kxAtData::IsSameName(const kxAtData* other) const {
   kxAssert(other != nullptr);
   const bool same = !std::strcmp(name_, other->name_);

@@ -78,8 +78,9 @@ class kxAtData : public kxMemory {
 
   virtual kxAtClass AtBase() const { return AtClass(); }  // the kernel class whose values it has
   virtual kxAtClass AtClass() const = 0;
-  kxBool HasSameType(const kxAtData* other) const;  // whether the values of both are of one type
-  virtual const void* AtData() const = 0;           // the first value, null when there are none
+  virtual kxAtClass ValueType() const { return AtBase(); }  // the plain class with this type of value
+  kxBool HasSameType(const kxAtData* other) const { return ValueType() == other->ValueType(); }
+  virtual const void* AtData() const = 0;  // the first value, null when there are none
   virtual int AtSize() const = 0;
   virtual kxBool IsSame(const kxAtData* other) const = 0;
   virtual kxBool HasInh() const { return kxTrue; }  // whether an outside class gets the hooks of its own list
@@ -314,6 +315,7 @@ class kxAtMatrix
 class kxAtUndef : public kxAtCoded<kxAtUndef, kxAtChar, kxAtUndefined> {
  public:
   using kxAtCoded::kxAtCoded;
+  kxAtClass ValueType() const override { return kxAtBytes; }
 };
 
 // Values that follow the transforms of their element. Setting or deleting them marks the element as changed.
@@ -321,6 +323,7 @@ template <class Self, class Values, kxAtClass code>
 class kxAtFollowing : public kxAtCoded<Self, Values, code> {
  public:
   using kxAtCoded<Self, Values, code>::kxAtCoded;
+  kxAtClass ValueType() const override { return Values::AtBase(); }
   kxAtData* UpdTrsShl(const kxMatrix& m, kxElem*) const override {
     if (this->AtSize() < 1) return nullptr;
     std::unique_ptr<Self> moved(static_cast<Self*>(this->Copy()));
