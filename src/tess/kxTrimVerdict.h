@@ -39,7 +39,7 @@ class Verdict {
   // And on the triangles that were made of them at a tolerance.
   void Add(Cover cover, Shell& shell, const Grid& grid, double tol);
 
-  bool HasArea() const { return hasArea_; }  // else there is nothing to be cut into triangles
+  bool HasArea() const { return hasArea_; }  // some outline encloses something
   bool IsRefused() const { return leaps_ || hasStrayHole_ || CrossesSeam(); }
   bool IsMarked() const { return Overlaps() || isOtherSide_ || folds_ || facesBackwards_; }
   const char* Reason() const;  // for either, in a user's words; null for a mesh that is right
