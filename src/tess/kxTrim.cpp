@@ -24,12 +24,11 @@ const Grid oneCell{{{{0, 1}}, {{0, 1}}}, {}};  // where there is no grid
 // One face and what is wanted of it.
 class Job {
  public:
-  // The lines are the bounds, or the same with shared curves.
-  Job(const kxArray<kxBound>& bounds, const kxArray<kxBound>& lines, const kxSurface& surface,
-      kxTriType triType, bool withNormals)
+  Job(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTriType triType, bool withNormals)
       : given_(surface),
         bounds_(bounds),
-        lines_(lines),
+        shared_(ShareCurves(bounds)),
+        hasGaps_(shared_ && GoesBackBetween(surface.SfFc())),
         surface_(WorkingSurface(surface)),
         closure_(surface_),
         isReversed_(surface.TstNorm()),
@@ -42,31 +41,32 @@ class Job {
 
   // None when the verdict refuses it.
   std::optional<kxPolygon> polyTrimMain(const Sampling& sampling) {
-    return IsFlat() ? FlatMesh(sampling) : BentMesh(sampling);
-  }
-
-  // The mesh when the face has no area. Two curves at one place may have other samples, so only shared ones
-  // tell that.
-  std::optional<kxPolygon> MeshIfCollapsed(const kxArray<kxBound>& shared, const Sampling& sampling) {
-    Outlines outlines = projBnd3ToBnd2(shared, surface_, sampling, budget_);
-    RepairSeams(outlines, closure_, isReversed_);
-    if (Verdict(outlines, closure_, isReversed_, budget_).HasArea()) return {};
-    return Collapsed(projBnd3ToBnd2(lines_, surface_, sampling, budget_)[0]);
+    std::optional<kxPolygon> mesh = IsFlat() ? FlatMesh(sampling) : BentMesh(sampling);
+    if (mesh && hasGaps_) CloseGaps(*mesh, sampling);
+    return mesh;
   }
 
  private:
-  kxPolygon Collapsed(const Outline& outline) {
-    return CollapsedMesh(bounds_[0], outline, surface_, normals_, budget_);
+  // The neighbours have the corners and samples of the lines as they were given.
+  void CloseGaps(kxPolygon& mesh, const Sampling& sampling) {
+    const kxSurface side = isReversed_ ? surface_.RevNorm() : surface_;
+    const Outlines meshed = Project(sampling), given = projBnd3ToBnd2(bounds_, surface_, sampling, budget_);
+    for (std::size_t i = 0; i < meshed.size(); ++i)
+      CloseGap(mesh, meshed[i], given[i], side, normals_, budget_);
+  }
+
+  Outlines Project(const Sampling& sampling) {
+    return projBnd3ToBnd2(shared_ ? *shared_ : bounds_, surface_, sampling, budget_);
   }
 
   // The short way: a plane has no seams or poles, and needs no grid but the point in the middle of a fan. The
   // lines that are drawn on the face are joined at first.
   std::optional<kxPolygon> FlatMesh(const Sampling& sampling, bool joinsLines = true) {
     kxAssert(!KeepsPolygons() || (sampling.type != kxTsSized && sampling.type != kxTsCounted));
-    const Outlines outlines = projBnd3ToBnd2(lines_, surface_, sampling, budget_);
+    const Outlines outlines = Project(sampling);
     Verdict verdict(outlines, closure_, isReversed_, budget_);
     if (verdict.IsRefused()) return Report(verdict), std::nullopt;
-    if (!verdict.HasArea()) return Collapsed(outlines[0]);
+    if (!verdict.HasArea()) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
 
     const int sense = SenseOf(outlines[0], kxCurEps().Eps1());
     const Grid middle = MiddleGrid(*surface_.SfData());
@@ -84,7 +84,7 @@ class Job {
 
   std::optional<kxPolygon> BentMesh(const Sampling& sampling) {
     // The projected boundary and the surface's grid.
-    Outlines outlines = projBnd3ToBnd2(lines_, surface_, sampling, budget_);
+    Outlines outlines = Project(sampling);
     const Grid whole = SampleGrid(surface_, sampling);
     const bool mayStrip = (triType_ & (kxTriFan | kxTriStrip)) && SparesInnerBox(outlines, whole);
 
@@ -95,7 +95,7 @@ class Job {
     // The verdict on the outlines.
     Verdict verdict(outlines, closure_, isReversed_, budget_);
     if (verdict.IsRefused()) return Report(verdict), std::nullopt;
-    if (!verdict.HasArea()) return Collapsed(outlines[0]);
+    if (!verdict.HasArea()) return CollapsedMesh(bounds_[0], outlines[0], surface_, normals_);
 
     // The part of the grid round the face, with further lines along long sides.
     Grid grid = GridAround(outlines, whole);
@@ -119,7 +119,7 @@ class Job {
     if (verdict.IsRefused()) return {};
 
     kxPolygon mesh = MeshPoints(shell, grid, surface_, normals_);
-    AddIndices(mesh, triType_, shell, grid, verdict.IsMarked() ? StripPlan() : plan);
+    AddIndices(mesh, triType_, shell, grid, verdict.IsMarked() || hasGaps_ ? StripPlan() : plan);
     if (normals_ == Normals::OfSurface) SplitTips(mesh, shell, closure_);
     if (KeepsPolygons()) mesh.ClrCvx();
     if (verdict.IsMarked()) mesh.SetErr();
@@ -158,7 +158,9 @@ class Job {
   }
 
   const kxSurface& given_;
-  const kxArray<kxBound>&bounds_, &lines_;
+  const kxArray<kxBound>& bounds_;
+  const std::optional<kxArray<kxBound>> shared_;  // with one curve for lines at one place, if need be
+  const bool hasGaps_;                            // between those and the neighbours' lines
   const kxSurface surface_;
   const Closure closure_;
   const bool isReversed_;
@@ -184,13 +186,8 @@ kxPolygon Polygon(const kxArray<kxBound>& bounds, const kxSurface& surface, kxTr
                   bool withNormals, Sampling sampling) {
   const kxSfLibEpsScope eps(bounds);
   const kxSfIntpl data(&surface, kxFalse);
+  Job job(bounds, surface, triType, withNormals);
   sampling.count = std::abs(std::max(sampling.count, -std::numeric_limits<int>::max()));
-  const std::optional<kxArray<kxBound>> shared = ShareCurves(bounds);
-  const bool isBetween = shared && GoesBackBetween(surface.SfFc());
-  Job job(bounds, shared && !isBetween ? *shared : bounds, surface, triType, withNormals);
-  if (isBetween) {
-    if (std::optional<kxPolygon> mesh = job.MeshIfCollapsed(*shared, sampling)) return *mesh;
-  }
   if (std::optional<kxPolygon> mesh = job.polyTrimMain(sampling)) return *mesh;
 
   // The chords of a thin ring may cross where its curves don't. Finer samples include the coarser ones.

@@ -25,9 +25,13 @@ void AddIndices(kxPolygon& mesh, kxTriType triType, Shell& shell, const Grid& gr
 // copy of the point with the normal of its side. The copies come after all other points.
 void SplitTips(kxPolygon& mesh, Shell& shell, const Closure& closure);
 
-// For a face that encloses nothing: triangles with its own sides, so that its neighbours' meshes close up,
-// and with as little area as they can have.
+// One triangle that stands for a face whose outer outline has fewer than three corners.
 kxPolygon CollapsedMesh(const kxBound& bound, const Outline& outline, const kxSurface& surface,
-                        Normals normals, Budget& budget);
+                        Normals normals);
+
+// Goes on from an outline that was meshed to another one, which has other points on the same lines: by
+// triangles with as little area as they can have.
+void CloseGap(kxPolygon& mesh, const Outline& meshed, const Outline& wanted, const kxSurface& surface,
+              Normals normals, Budget& budget);
 
 }  // namespace kxTrim

@@ -146,8 +146,9 @@ bool GoesBackBetween(const kxFace* face) {
       if (before == half) return false;  // they end there, and one face lies round them
       do after = after->MateHf()->NextHf();
       while (turnsBack(after));
-      const kxLoop* const there = before->HfLp();
-      isBetween |= there != after->HfLp() || !TurnsBack(there->Bound(kxFalse, kxExtNone));
+      const kxHalf* there = before->NextHf();
+      while (there != before && !turnsBack(there)) there = there->NextHf();
+      isBetween |= before->HfLp() != after->HfLp() || there == before;
     }
   }
   return isBetween;
