@@ -41,18 +41,21 @@ class Job {
 
   // None when the verdict refuses it.
   std::optional<kxPolygon> polyTrimMain(const Sampling& sampling) {
-    std::optional<kxPolygon> mesh = IsFlat() ? FlatMesh(sampling) : BentMesh(sampling);
-    if (mesh && hasGaps_) CloseGaps(*mesh, sampling);
+    if (!hasGaps_) return MeshWithin(sampling);
+    const Outlines meshed = Project(sampling), given = projBnd3ToBnd2(bounds_, surface_, sampling, budget_);
+    // What goes back between two neighbours all its way has no area, on a seam either.
+    std::optional<kxPolygon> mesh = std::ranges::all_of(meshed, IsSlit)
+                                        ? CollapsedMesh(bounds_[0], meshed[0], surface_, normals_)
+                                        : MeshWithin(sampling);
+    const kxSurface side = isReversed_ ? surface_.RevNorm() : surface_;
+    for (std::size_t i = 0; mesh && i < meshed.size(); ++i)
+      CloseGap(*mesh, meshed[i], given[i], side, normals_, budget_);
     return mesh;
   }
 
  private:
-  // The neighbours have the corners and samples of the lines as they were given.
-  void CloseGaps(kxPolygon& mesh, const Sampling& sampling) {
-    const kxSurface side = isReversed_ ? surface_.RevNorm() : surface_;
-    const Outlines meshed = Project(sampling), given = projBnd3ToBnd2(bounds_, surface_, sampling, budget_);
-    for (std::size_t i = 0; i < meshed.size(); ++i)
-      CloseGap(mesh, meshed[i], given[i], side, normals_, budget_);
+  std::optional<kxPolygon> MeshWithin(const Sampling& sampling) {
+    return IsFlat() ? FlatMesh(sampling) : BentMesh(sampling);
   }
 
   Outlines Project(const Sampling& sampling) {

@@ -135,6 +135,11 @@ bool GoesBackBetween(const kxFace* face) {
   const auto turnsBack = [](const kxHalf* half) {
     return half->HfEd() && TurnsBack(half->PrevHf()->Curve3D(), half->Curve3D());
   };
+  const auto turnsBackIn = [&](const kxHalf* first) {
+    const kxHalf* half = first->NextHf();
+    while (half != first && !turnsBack(half)) half = half->NextHf();
+    return half != first;
+  };
   bool isBetween = false;
   for (const kxLoop* loop = face ? face->TopLp() : nullptr; loop; loop = loop->NextLp()) {
     for (const kxHalf* half : kxRing::All(loop->LpHf())) {
@@ -146,9 +151,7 @@ bool GoesBackBetween(const kxFace* face) {
       if (before == half) return false;  // they end there, and one face lies round them
       do after = after->MateHf()->NextHf();
       while (turnsBack(after));
-      const kxHalf* there = before->NextHf();
-      while (there != before && !turnsBack(there)) there = there->NextHf();
-      isBetween |= before->HfLp() != after->HfLp() || there == before;
+      isBetween |= before->HfLp() != after->HfLp() || !turnsBackIn(before);
     }
   }
   return isBetween;
