@@ -43,7 +43,7 @@ class Job {
   std::optional<kxPolygon> polyTrimMain(const Sampling& sampling) {
     if (!hasGaps_) return MeshWithin(sampling);
     const Outlines meshed = Project(sampling), given = projBnd3ToBnd2(bounds_, surface_, sampling, budget_);
-    // What goes back between two neighbours all its way has no area, on a seam either.
+    // A slit between two neighbours has no area, not even on a seam.
     std::optional<kxPolygon> mesh = std::ranges::all_of(meshed, IsSlit)
                                         ? CollapsedMesh(bounds_[0], meshed[0], surface_, normals_)
                                         : MeshWithin(sampling);
