@@ -15,6 +15,7 @@
 //                   among what lies near (kxTrimIndex)
 //   kxTrimVerdict * triangles that fold or face backwards are marked
 //   kxTrimMesh    * the triangles are written out, one by one or as a fan or strip (kxTrimStrip)
+//                   with thin ones that close up to neighbours beside a shared curve
 //
 // Each face takes the samples of its edges from their curves. With the same settings neighbours get the same
 // points, so the meshes of a solid close up. All stages draw on one budget of work (kxTrimBudget).
