@@ -54,16 +54,15 @@ bool IsOnRepeat(const Face* face) {
   });
 }
 
-// The way round one outline and back round the other, without all that it goes both ways.
-Outline GapBetween(const Outline& there, const Outline& back) {
+// The outline without what it goes there and back by the same points.
+Outline WithoutTurns(const Outline& outline) {
   const auto isSame = [](const Corner& a, const Corner& b) { return a.pos.IsSame(b.pos, 0); };
   Outline gap;
   const auto go = [&](const Corner& corner) {
     if (!gap.empty() && isSame(gap.back(), corner)) return;
     gap.size() >= 2 && isSame(gap.end()[-2], corner) ? gap.pop_back() : gap.push_back(corner);
   };
-  for (std::size_t i = 0; i <= there.size() && !there.empty(); ++i) go(there[i % there.size()]);
-  for (std::size_t i = back.size() + 1; i > 0 && !back.empty(); --i) go(back[(i - 1) % back.size()]);
+  for (std::size_t i = 0; i <= outline.size() && !outline.empty(); ++i) go(outline[i % outline.size()]);
   if (gap.size() >= 2 && isSame(gap.front(), gap.back())) gap.pop_back();
   auto first = gap.begin(), last = gap.end();
   while (last - first >= 3 && isSame(first[1], last[-1])) ++first, --last;
@@ -174,7 +173,7 @@ void SplitTips(kxPolygon& mesh, Shell& shell, const Closure& closure) {
 
 // Through the first two corners that are left; with fewer, through the starts of the bound's first sides.
 kxPolygon CollapsedMesh(const kxBound& bound, const Outline& outline, const kxSurface& surface,
-                        Normals normals) {
+                        Normals normals, Budget& budget) {
   const bool hasTwo = outline.size() >= 2;
   kxPolygon mesh;
   for (int i = 0; i < 3; ++i)
@@ -190,12 +189,13 @@ kxPolygon CollapsedMesh(const kxBound& bound, const Outline& outline, const kxSu
     const kxVector normal = hasTwo ? NormalAt(surface, outline[i % 2].uv) : flat;
     mesh.AddNorm(IsMissing(normal) ? flat : normal);
   }
+  CloseGap(mesh, outline, surface, normals, budget);
   return mesh;
 }
 
-void CloseGap(kxPolygon& mesh, const Outline& meshed, const Outline& wanted, const kxSurface& surface,
-              Normals normals, Budget& budget) {
-  const Outline gap = GapBetween(wanted, meshed);
+void CloseGap(kxPolygon& mesh, const Outline& outline, const kxSurface& surface, Normals normals,
+              Budget& budget) {
+  const Outline gap = WithoutTurns(outline);
   if (!IsPolygon(gap)) return;
   const int first = mesh.PntSize();
   for (const Corner& corner : gap) {

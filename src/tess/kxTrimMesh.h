@@ -25,13 +25,13 @@ void AddIndices(kxPolygon& mesh, kxTriType triType, Shell& shell, const Grid& gr
 // copy of the point with the normal of its side. The copies come after all other points.
 void SplitTips(kxPolygon& mesh, Shell& shell, const Closure& closure);
 
-// One triangle that stands for a face whose outer outline has fewer than three corners.
+// One triangle that stands for a face without area, and what closes the gap within its outline.
 kxPolygon CollapsedMesh(const kxBound& bound, const Outline& outline, const kxSurface& surface,
-                        Normals normals);
+                        Normals normals, Budget& budget);
 
-// Goes on from an outline that was meshed to another one, which has other points on the same lines: by
-// triangles with as little area as they can have.
-void CloseGap(kxPolygon& mesh, const Outline& meshed, const Outline& wanted, const kxSurface& surface,
-              Normals normals, Budget& budget);
+// Fills an outline that goes back along its own way, by other points: with triangles that have as little area
+// as they can.
+void CloseGap(kxPolygon& mesh, const Outline& outline, const kxSurface& surface, Normals normals,
+              Budget& budget);
 
 }  // namespace kxTrim

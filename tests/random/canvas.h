@@ -137,6 +137,11 @@ inline std::vector<kxEdge*> DrawnEdges(const Canvas& canvas, const kxModel* mode
   std::erase_if(edges, [&](const kxEdge* edge) { return !canvas.Holds(edge); });
   return edges;
 }
+inline std::vector<kxEdge*> Sides(const Canvas& canvas, const kxModel* model) {  // with the border
+  std::vector<kxEdge*> edges = Edges(model);
+  std::erase_if(edges, [&](const kxEdge* edge) { return !canvas.Holds(At(edge->LfHf()->Curve3D(), 0.3)); });
+  return edges;
+}
 inline std::vector<kxVertex*> Vertices(const Canvas& canvas, const kxModel* model) {
   std::vector<kxVertex*> vertices;
   for (const kxShell* shell : model->AllShl()) {

@@ -56,6 +56,17 @@ inline bool IsDivision(const Canvas& canvas, const kxVertex* vertex) {
          (a % b).Length() < 1e-4 * a.Length() * b.Length();
 }
 
+// Whether a line ends there on a side that isn't divided: what leaves it might cross that side.
+inline bool IsTouching(const Canvas& canvas, const kxModel* model, const kxVector& tip) {
+  return std::ranges::any_of(Sides(canvas, model), [&](const kxEdge* side) {
+    const Path trail = Trail(side->LfHf());
+    double distance = 1;
+    for (std::size_t i = 1; i < trail.size(); ++i)
+      distance = std::min(distance, Distance(tip, trail[i - 1], trail[i]));
+    return distance < 0.1 && !tip.IsSame(trail.front(), 0.01) && !tip.IsSame(trail.back(), 0.01);
+  });
+}
+
 // The next stroke, on what the opened part shows; none when the built one has no room for it, as the points
 // that a file leaves out are still there. cuts has the places where lines were divided.
 inline std::optional<Stroke> Choose(Random& random, const Canvas& canvas, const kxModel* built,
@@ -87,13 +98,28 @@ inline std::optional<Stroke> Choose(Random& random, const Canvas& canvas, const 
   if (vertices.empty()) return {};
   const kxVertex* const vertex = pick(vertices);
   const kxVector start = Place(vertex);
+  const auto touches = [&](const kxVector& place) { return IsTouching(canvas, opened, place); };
+  if (kind == Stroke::line && touches(start)) return {};
+  if (kind == Stroke::line && random.OneIn(3)) {  // to a side of the same loop, which isn't divided there
+    const kxEdge* const side = pick(Sides(canvas, opened));
+    const auto isRoundIt = [&](const kxHalf* half) {
+      const auto isAt = [&](const kxHalf* other) { return other->HfVx() == vertex; };
+      return std::ranges::any_of(kxRing::All(half->HfLp()->LpHf()), isAt);
+    };
+    const kxVector tip = At(side->LfHf()->Curve3D(), 0.3);
+    const bool isExact = tip.IsSame(canvas.At(tip), 1e-6);  // lines on a bent surface may miss it by more
+    if (!isExact || !(isRoundIt(side->LfHf()) || isRoundIt(side->RtHf()))) return {};
+    const Path path = {start, Above(tip)};
+    return ifFree({kind, path}, path, true, true);
+  }
   if (kind == Stroke::line) {
     const Path path = Wander(random, canvas, start);
     return ifFree({kind, path}, path, true, false);
   }
   if (kind == Stroke::link) {
     const Path path = {start, Place(pick(vertices))};
-    return path[0].IsSame(path[1], 0.01) ? std::nullopt : ifFree({kind, path}, path, true, true);
+    const bool isBad = path[0].IsSame(path[1], 0.01) || touches(path[0]) || touches(path[1]);
+    return isBad ? std::nullopt : ifFree({kind, path}, path, true, true);
   }
   if (kind == Stroke::move) {
     const kxHalf* const half = vertex->VxHf();

@@ -4,6 +4,7 @@
 #include "../../examples/part.h"
 #include "hand.h"
 #include "history/kxHstOp.h"
+#include "support/mesh_check.h"
 #include "support/scratch_folder.h"
 
 namespace {
@@ -26,6 +27,7 @@ struct Part {
   const char* name;
   Canvas canvas;
   kxShell* shell;
+  bool isSolid = false;
 };
 
 Part RandomPart(Random& random) {
@@ -33,9 +35,9 @@ Part RandomPart(Random& random) {
                sketch = {20, 20, 0, {}, true};
   switch (random.Below(5)) {
     case 0:
-      return {"block", block, test::Box({}, {20, 20, 20})};
+      return {"block", block, test::Box({}, {20, 20, 20}), true};
     case 1:
-      return {"part", top, part::Make()};
+      return {"part", top, part::Make(), true};
     case 2:
       return {"sheet", top, test::Sheet(top.surface)};
     case 3:
@@ -83,6 +85,17 @@ struct Shown {
     return text;
   }
 };
+
+// What is open of a solid's mesh, unless the kernel itself doubts a face.
+std::string GapsIn(const kxShell* shell) {
+  test::Soup soup;
+  for (const kxFace* face = shell->TopFc(); face; face = face->NextFc()) {
+    const kxPolygon mesh = face->FcSf()->Drawn(kxTrue, kxTriTriangle, kxExtNormal, kxTsFull, 32, 0.05, -2);
+    if (mesh.TstErr()) return {};
+    soup.Add(mesh);
+  }
+  return soup.Fault({.border = 0, .usesSidesOnce = false, .weld = 1e-4, .flipped = 1});
+}
 
 // What a stroke should make of it, with new lines on a new layer.
 Shown After(Shown shown, const Canvas& canvas, const kxModel* model, const Stroke& stroke, int layer) {
@@ -168,6 +181,7 @@ class Session {
     for (int i = 0; i < 200 && states_.back().edges > 0; ++i) {  // a sketch may be erased
       const int what = random_.Below(50);
       what == 0 ? Save() : what == 1 ? GoBackAndForth() : Draw(i + 2);
+      if (part_.isSolid && random_.OneIn(5)) LookAtMesh();
     }
   }
 
@@ -201,6 +215,14 @@ class Session {
     }
     states_.resize(at + 1, states_[0]);
     figures_["undone"] += back;
+  }
+
+  void LookAtMesh() {
+    OnBoth([&](const kxModel* model) {
+      const std::string gaps = GapsIn(model->AllShl()[0]);
+      if (!gaps.empty()) throw Finding(On(model) + did_ + " leaves a mesh with " + gaps);
+    });
+    ++figures_["meshes"];
   }
 
   void Draw(int layer) {

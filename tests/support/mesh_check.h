@@ -18,10 +18,11 @@
 
 namespace test {
 
-// What a mesh should be. Whatever is given here, no side may be used twice in one direction.
+// What a mesh should be.
 struct MeshWish {
   std::optional<double> area = {}, volume = {};
   std::optional<double> border = {};  // the length of the sides without partner: 0 for a solid
+  bool usesSidesOnce = true;          // in each direction
   std::optional<int> triangles = {};
   double slack = 1e-9;  // of the area, the volume and the border, as a share of them
   double weld = 0;      // points this near are one; 0: only those with one index
@@ -91,7 +92,7 @@ class Soup {
 
     const Sides sides = MatchSides(wish.weld);
     const bool isWrong = differs("triangles", std::ssize(triangles), wish.triangles, 0) ||
-                         exceeds("sides used twice", sides.repeated, 0) ||
+                         (wish.usesSidesOnce && exceeds("sides used twice", sides.repeated, 0)) ||
                          differs("border", sides.border, wish.border, wish.slack) ||
                          differs("area", Area(), wish.area, wish.slack) ||
                          differs("volume", Volume(), wish.volume, wish.slack) ||
@@ -171,8 +172,9 @@ class Soup {
     Sides sides;
     for (const auto& [side, count] : uses) {
       sides.repeated += count > 1;
-      if (!uses.contains({side.second, side.first}))
-        sides.border += (points[side.first] - points[side.second]).Length();
+      const auto back = uses.find({side.second, side.first});
+      const int open = count - (back == uses.end() ? 0 : back->second);
+      if (open > 0) sides.border += open * (points[side.first] - points[side.second]).Length();
     }
     return sides;
   }
