@@ -56,7 +56,7 @@ inline bool IsDivision(const Canvas& canvas, const kxVertex* vertex) {
          (a % b).Length() < 1e-4 * a.Length() * b.Length();
 }
 
-// Whether a line ends there on a side that isn't divided: what leaves it might cross that side.
+// Whether a line ends there on a side that isn't divided. What starts there might cross that side.
 inline bool IsTouching(const Canvas& canvas, const kxModel* model, const kxVector& tip) {
   return std::ranges::any_of(Sides(canvas, model), [&](const kxEdge* side) {
     const Path trail = Trail(side->LfHf());
@@ -98,8 +98,7 @@ inline std::optional<Stroke> Choose(Random& random, const Canvas& canvas, const 
   if (vertices.empty()) return {};
   const kxVertex* const vertex = pick(vertices);
   const kxVector start = Place(vertex);
-  const auto touches = [&](const kxVector& place) { return IsTouching(canvas, opened, place); };
-  if (kind == Stroke::line && touches(start)) return {};
+  if ((kind == Stroke::line || kind == Stroke::link) && IsTouching(canvas, opened, start)) return {};
   if (kind == Stroke::line && random.OneIn(3)) {  // to a side of the same loop, which isn't divided there
     const kxEdge* const side = pick(Sides(canvas, opened));
     const auto isRoundIt = [&](const kxHalf* half) {
@@ -107,7 +106,7 @@ inline std::optional<Stroke> Choose(Random& random, const Canvas& canvas, const 
       return std::ranges::any_of(kxRing::All(half->HfLp()->LpHf()), isAt);
     };
     const kxVector tip = At(side->LfHf()->Curve3D(), 0.3);
-    const bool isExact = tip.IsSame(canvas.At(tip), 1e-6);  // lines on a bent surface may miss it by more
+    const bool isExact = tip.IsSame(canvas.At(tip), 1e-6);  // a line on a bent surface may miss it by more
     if (!isExact || !(isRoundIt(side->LfHf()) || isRoundIt(side->RtHf()))) return {};
     const Path path = {start, Above(tip)};
     return ifFree({kind, path}, path, true, true);
@@ -118,8 +117,8 @@ inline std::optional<Stroke> Choose(Random& random, const Canvas& canvas, const 
   }
   if (kind == Stroke::link) {
     const Path path = {start, Place(pick(vertices))};
-    const bool isBad = path[0].IsSame(path[1], 0.01) || touches(path[0]) || touches(path[1]);
-    return isBad ? std::nullopt : ifFree({kind, path}, path, true, true);
+    if (path[0].IsSame(path[1], 0.01) || IsTouching(canvas, opened, path[1])) return {};
+    return ifFree({kind, path}, path, true, true);
   }
   if (kind == Stroke::move) {
     const kxHalf* const half = vertex->VxHf();

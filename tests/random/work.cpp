@@ -86,14 +86,11 @@ struct Shown {
   }
 };
 
-// What is open of a solid's mesh, unless the kernel itself doubts a face.
+// What is open of a solid's mesh.
 std::string GapsIn(const kxShell* shell) {
   test::Soup soup;
-  for (const kxFace* face = shell->TopFc(); face; face = face->NextFc()) {
-    const kxPolygon mesh = face->FcSf()->Drawn(kxTrue, kxTriTriangle, kxExtNormal, kxTsFull, 32, 0.05, -2);
-    if (mesh.TstErr()) return {};
-    soup.Add(mesh);
-  }
+  for (const kxFace* face = shell->TopFc(); face; face = face->NextFc())
+    soup.Add(face->FcSf()->Drawn(kxTrue, kxTriTriangle, kxExtNormal, kxTsFull, 32, 0.05, -2));
   return soup.Fault({.border = 0, .usesSidesOnce = false, .weld = 1e-4, .flipped = 1});
 }
 
