@@ -201,7 +201,7 @@ void CloseGap(kxPolygon& mesh, const Outline& outline, const kxSurface& surface,
   for (const Corner& corner : gap) {
     mesh.AddPnt(corner.pos);
     if (normals == Normals::No) continue;
-    const kxVector normal = normals == Normals::OfBoundary ? corner.normal : NormalAt(surface, corner.uv);
+    const kxVector normal = IsMissing(corner.normal) ? NormalAt(surface, corner.uv) : corner.normal;
     mesh.AddNorm(IsMissing(normal) ? mesh.GetNorm(0) : normal);
   }
   CutThin(mesh, first, budget);

@@ -64,8 +64,9 @@ class Sides {
           corner.IsSame(bound_[i].EndPnt(), least) || !Holds(bound_[i], corner, &t))
         continue;
       kxCurve before;
-      bound_.Insert(bound_[i].Divide(t, 1, nullptr, &before, nullptr), i + 1);
-      bound_[i] = before;
+      const kxCurve after = bound_[i].Divide(t, 1, nullptr, &before, nullptr);
+      bound_.Insert(after.Closable(kxPrmStart, corner).WithEndAt(kxPrmStart, corner, kxCntTangent), i + 1);
+      bound_[i] = before.Closable(kxPrmEnd, corner).WithEndAt(kxPrmEnd, corner, kxCntTangent);
       owners_.insert(owners_.begin() + i, owners_[i]);
       if (bound_.Size(kxExtNormal)) bound_.PntNorm(i + 1) = bound_.PntNorm(i);
     }
