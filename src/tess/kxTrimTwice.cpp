@@ -54,7 +54,8 @@ class Sides {
     kxVector from, to;
   };
 
-  // What is cut off becomes the next side. At a corner beside an end, the loop only gapes.
+  // What is cut off becomes the next side; both end at the corner itself, as the thin triangles do. At a
+  // corner beside an end, the loop only gapes.
   void CutAtCorners(int i) {
     const double least = std::max(kxCurEps().Tol1(), 2 * kxCurEps().EpsMdl());
     const kxBox box = bound_[i].CvData()->BndBox(gap_);
@@ -89,12 +90,12 @@ class Sides {
     return {i, false, from, to};
   }
 
-  // From each given side back along its curves now, unless it has kept its own.
+  // From the start of each given side to its end, and back along the curves that it has now.
   void AddGaps(kxArray<kxBound>& gaps) const {
     for (int first = 0, end = 0; first < bound_.Size(); first = end) {
       const kxCurve& own = given_[owners_[first]];
       while (end < bound_.Size() && owners_[end] == owners_[first]) ++end;
-      if (end == first + 1 && bound_[first].CvData() == own.CvData()) continue;
+      if (end == first + 1 && bound_[first].CvData() == own.CvData()) continue;  // it has kept its own
       kxBound gap;
       gap.Insert(own, 0);
       for (int i = first; i < end; ++i) gap.Insert(bound_[i].RevDir(), 1);
