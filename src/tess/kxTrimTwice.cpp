@@ -54,8 +54,8 @@ class Sides {
     kxVector from, to;
   };
 
-  // What is cut off becomes the next side; both end at the corner itself, as the thin triangles do. At a
-  // corner beside an end, the loop only gapes.
+  // What is cut off becomes the next side, and both meet at the corner itself. At a corner beside an end, the
+  // loop only gapes.
   void CutAtCorners(int i) {
     const double least = std::max(kxCurEps().Tol1(), 2 * kxCurEps().EpsMdl());
     const kxBox box = bound_[i].CvData()->BndBox(gap_);
