@@ -78,11 +78,12 @@ class Sides {
   Place PlaceOf(int i) {
     const kxVector from = bound_[i].StrPnt(), to = bound_[i].EndPnt();
     const int others = from.IsSame(to, gap_) ? 0 : i;
+    const double corner = std::max(kxVertexGap(), kxFileGap(from));  // ends farther apart are two corners
     for (int k = 0; k < others; ++k) {
       const Place& there = places_[k];
       if (there.first != k) continue;
-      const bool isAlong = from.IsSame(there.from, gap_) && to.IsSame(there.to, gap_);
-      const bool isBack = !isAlong && from.IsSame(there.to, gap_) && to.IsSame(there.from, gap_);
+      const bool isAlong = from.IsSame(there.from, corner) && to.IsSame(there.to, corner);
+      const bool isBack = !isAlong && from.IsSame(there.to, corner) && to.IsSame(there.from, corner);
       if (!(isAlong || isBack) || !LiesOn(bound_[i], bound_[k])) continue;
       bound_[i] = isBack ? bound_[k].RevDir() : bound_[k];
       return {k, isBack, from, to};
