@@ -64,10 +64,12 @@ class Sides {
       if (!box.IntPnt(corner) || corner.IsSame(bound_[i].StrPnt(), least) ||
           corner.IsSame(bound_[i].EndPnt(), least) || !Holds(bound_[i], corner, &t))
         continue;
+      const auto meeting = [&](const kxCurve& piece, kxPrmType end) {
+        return piece.Closable(end, corner).WithEndAt(end, corner, kxCntTangent);
+      };
       kxCurve before;
-      const kxCurve after = bound_[i].Divide(t, 1, nullptr, &before, nullptr);
-      bound_.Insert(after.Closable(kxPrmStart, corner).WithEndAt(kxPrmStart, corner, kxCntTangent), i + 1);
-      bound_[i] = before.Closable(kxPrmEnd, corner).WithEndAt(kxPrmEnd, corner, kxCntTangent);
+      bound_.Insert(meeting(bound_[i].Divide(t, 1, nullptr, &before, nullptr), kxPrmStart), i + 1);
+      bound_[i] = meeting(before, kxPrmEnd);
       owners_.insert(owners_.begin() + i, owners_[i]);
       if (bound_.Size(kxExtNormal)) bound_.PntNorm(i + 1) = bound_.PntNorm(i);
     }
@@ -78,12 +80,12 @@ class Sides {
   Place PlaceOf(int i) {
     const kxVector from = bound_[i].StrPnt(), to = bound_[i].EndPnt();
     const int others = from.IsSame(to, gap_) ? 0 : i;
-    const double corner = std::max(kxVertexGap(), kxFileGap(from));  // ends farther apart are two corners
+    const double apart = std::max(kxVertexGap(), kxFileGap(from));  // by more, ends are two corners
     for (int k = 0; k < others; ++k) {
       const Place& there = places_[k];
       if (there.first != k) continue;
-      const bool isAlong = from.IsSame(there.from, corner) && to.IsSame(there.to, corner);
-      const bool isBack = !isAlong && from.IsSame(there.to, corner) && to.IsSame(there.from, corner);
+      const bool isAlong = from.IsSame(there.from, apart) && to.IsSame(there.to, apart);
+      const bool isBack = !isAlong && from.IsSame(there.to, apart) && to.IsSame(there.from, apart);
       if (!(isAlong || isBack) || !LiesOn(bound_[i], bound_[k])) continue;
       bound_[i] = isBack ? bound_[k].RevDir() : bound_[k];
       return {k, isBack, from, to};

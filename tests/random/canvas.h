@@ -137,9 +137,11 @@ inline std::vector<kxEdge*> DrawnEdges(const Canvas& canvas, const kxModel* mode
   std::erase_if(edges, [&](const kxEdge* edge) { return !canvas.Holds(edge); });
   return edges;
 }
+// Where a line may end on an edge that isn't divided: away from the middle, where a user divides it.
+inline kxVector TouchPoint(const kxEdge* edge) { return At(edge->LfHf()->Curve3D(), 0.3); }
 inline std::vector<kxEdge*> Sides(const Canvas& canvas, const kxModel* model) {  // with the border
   std::vector<kxEdge*> edges = Edges(model);
-  std::erase_if(edges, [&](const kxEdge* edge) { return !canvas.Holds(At(edge->LfHf()->Curve3D(), 0.3)); });
+  std::erase_if(edges, [&](const kxEdge* edge) { return !canvas.Holds(TouchPoint(edge)); });
   return edges;
 }
 inline std::vector<kxVertex*> Vertices(const Canvas& canvas, const kxModel* model) {

@@ -67,6 +67,17 @@ inline bool IsTouching(const Canvas& canvas, const kxModel* model, const kxVecto
   });
 }
 
+// Whether a line may lead from a vertex to the inside of a side: they have a loop in common, and the side
+// lies on the surface as exactly as the line will. Lines on a bent surface may not.
+inline bool CanTouch(const Canvas& canvas, const kxVertex* vertex, const kxEdge* side) {
+  const auto leadsPast = [&](const kxHalf* half) {
+    const auto isThere = [&](const kxHalf* other) { return other->HfVx() == vertex; };
+    return std::ranges::any_of(kxRing::All(half->HfLp()->LpHf()), isThere);
+  };
+  const kxVector tip = TouchPoint(side);
+  return tip.IsSame(canvas.At(tip), 1e-6) && (leadsPast(side->LfHf()) || leadsPast(side->RtHf()));
+}
+
 // The next stroke, on what the opened part shows; none when the built one has no room for it, as the points
 // that a file leaves out are still there. cuts has the places where lines were divided.
 inline std::optional<Stroke> Choose(Random& random, const Canvas& canvas, const kxModel* built,
@@ -99,17 +110,10 @@ inline std::optional<Stroke> Choose(Random& random, const Canvas& canvas, const 
   const kxVertex* const vertex = pick(vertices);
   const kxVector start = Place(vertex);
   if ((kind == Stroke::line || kind == Stroke::link) && IsTouching(canvas, opened, start)) return {};
-  if (kind == Stroke::line && random.OneIn(3)) {  // to a side of the same loop, which isn't divided there
+  if (kind == Stroke::line && random.OneIn(3)) {
     const kxEdge* const side = pick(Sides(canvas, opened));
-    const auto isRoundIt = [&](const kxHalf* half) {
-      const auto isAt = [&](const kxHalf* other) { return other->HfVx() == vertex; };
-      return std::ranges::any_of(kxRing::All(half->HfLp()->LpHf()), isAt);
-    };
-    const kxVector tip = At(side->LfHf()->Curve3D(), 0.3);
-    const bool isExact = tip.IsSame(canvas.At(tip), 1e-6);  // a line on a bent surface may miss it by more
-    if (!isExact || !(isRoundIt(side->LfHf()) || isRoundIt(side->RtHf()))) return {};
-    const Path path = {start, Above(tip)};
-    return ifFree({kind, path}, path, true, true);
+    const Path path = {start, Above(TouchPoint(side))};
+    return CanTouch(canvas, vertex, side) ? ifFree({kind, path}, path, true, true) : std::nullopt;
   }
   if (kind == Stroke::line) {
     const Path path = Wander(random, canvas, start);
