@@ -102,6 +102,35 @@ std::optional<kxArc> kxCvCompo::FindArc(double tol) const {
   return arc;
 }
 
+std::optional<kxArc> kxCvCompo::CircleAlong(double tol) const {
+  const int n = SegNum();
+  if (n == 1) return arcBez3(Seg(0), tol);
+  const kxVector start = StrPnt(), end = EndPnt();
+  kxList<kxVector> nodes;
+  for (int i = 1; i < n; ++i) nodes.push_back(*Seg(i));
+  nodes.push_back(end);
+  const auto fromStart = [&](const kxVector& p) { return (p - start).Length2(); };
+  const auto far = std::ranges::max_element(nodes, {}, fromStart);
+  const kxVector chord = kxUnit(*far - start);
+  const auto bow = [&](const kxVector& p) { return ((p - start) % chord).Length(); };
+  const auto aside = std::ranges::max_element(nodes, {}, bow);
+  std::optional<kxArc> arc = CircleThrough(start, *std::min(far, aside), *std::max(far, aside));
+  if (!arc) return {};
+
+  constexpr double mostBeside = 0.03;  // of its bow: a flat curve lies near many circles
+  tol = std::min(tol, mostBeside * bow(*aside));
+  for (int i = 0; i < n; ++i) {
+    for (const double t : {0.25, 0.5, 0.75, 1.0}) {
+      kxVector p;
+      posDrvBez3(Seg(i), t, &p, nullptr, nullptr);
+      if (!(DistanceTo(*arc, p) <= tol)) return {};
+    }
+  }
+  arc->angle = arc->x.Angle(kxUnit(end - arc->centre), arc->normal, 0);
+  if (arc->angle * arc->radius <= tol) arc->angle = 2 * pi;
+  return arc;
+}
+
 kxBool kxCvCompo::IsLine(kxVector* start, kxVector* end, double tol) const {
   if (TstCrc()) return kxFalse;
   tol = UseTol(tol);
