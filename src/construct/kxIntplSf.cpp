@@ -170,8 +170,12 @@ double Height(const kxList<kxVector>& points, const kxVector& normal) {
 bool HasFlatSides(const auto& outline, const kxVector& normal, double tol) {
   return outline.Outer([&](const kxVector&, const kxCurve* side) {
     if (!IsCurved(side)) return true;
-    const kxVector start = side->StrPnt(), chord = kxUnit(side->EndPnt() - start);
-    const kxVector across = kxUnit(normal - (normal * chord) * chord);
+    // The way to its farthest point, as a side that nearly closes has no chord to speak of.
+    const kxVector start = side->StrPnt();
+    const kxArray<kxVector> points = side->CtlPnt();
+    const auto fromStart = [&](const kxVector& p) { return (p - start).Length2(); };
+    const kxVector along = kxUnit(*std::ranges::max_element(points, {}, fromStart) - start);
+    const kxVector across = kxUnit(normal - (normal * along) * along);
     return side->OnPlane(start, across, kxNear(side->BndBox(kxBoxCurves, -2), tol, flatBow)) != 0;
   });
 }
