@@ -141,7 +141,7 @@ bool kxSetTakes(int setType, const kxList<kxChain>& chains) {
   return true;
 }
 
-void kxMoveVertex(kxVertex* vertex, const kxVector& to) {
+void kxMoveVertex(kxVertex* vertex, kxVector to) {
   kxEuler* const euler = kx_World->Euler();
   if (const kxHalf* const circle = WholeCircleFrom(vertex)) {
     kxEdge* const edge = circle->HfEd();

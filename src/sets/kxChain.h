@@ -58,7 +58,8 @@ inline const kxVector& kxPosition(const kxVertex* vertex) {
   kxAssert(vertex && vertex->VxPt());
   return vertex->VxPt()->PosPrm();
 }
-void kxMoveVertex(kxVertex* vertex, const kxVector& to);  // with the ends of its curves, to close a gap
+// With the ends of its curves, to close a gap. The place may be that of another vertex, which moves along.
+void kxMoveVertex(kxVertex* vertex, kxVector to);
 
 // Merges the vertex of gone into that of kept, which lies at the same place. Both halves lie in faces without
 // surface. Afterwards kept follows the half that came before gone, and gone the one that came before kept. Of
