@@ -44,8 +44,8 @@ class kxSfPlane final : public kxSfData {
                 kxVector* normalDv = nullptr) const override;
   kxBool CrvVec(double u, double v, kxVector* normal, kxVector* d1, kxVector* d2, double* k1,
                 double* k2) const override;
-  // Beside the rectangle by at most Eps1 counts as inside. A foot farther outside fails, but it and its
-  // distance are written.
+  // Beside the rectangle by EpsMdl, or by what a file may have rounded off, counts as inside. A foot farther
+  // outside fails, but it and its distance are written.
   kxBool ProjPnt(const kxVector& point, kxVector* foot, double* u, double* v, double* dist, kxBool inside,
                  double maxDist, kxBool useStart, double uStart, double vStart) const override;
   void GridPnt(kxTsType type, int n, int* nu, int* nv, kxArray<kxVector>* params, kxArray<kxVector>* points,
@@ -93,7 +93,7 @@ class kxSfPlane final : public kxSfData {
   kxVector Deriv(int i) const;  // of the point by u (0) or v (1)
   kxVector Normal() const { return shape_.xpType < 4 ? shape_.axis[2] : -shape_.axis[2]; }
   // The parameters of origin + d. With inside, they are moved into the unit square; false when that moves the
-  // point by more than Eps1 along an axis.
+  // point along an axis by more than ProjPnt allows.
   bool Params(const kxVector& d, bool inside, double* u, double* v) const;
 
   Shape shape_;
