@@ -676,6 +676,21 @@ TEST_F(CurvedTest, EdgesToTheTipOfAConeStayOnItsMantle) {
   }
 }
 
+TEST_F(CurvedTest, AConeStaysRoundWhenItsSeamIsDividedNearTheTip) {
+  constexpr double tol = 0.003;
+  const Profile cone = Profile::Cone(100, 150);
+  const kxVector tip = cone.other;
+  for (const double share : {0.9, 0.98}) {
+    const kxCurve base = Sector().Bound(cone)[0];
+    const kxVector start = base.StrPnt(), joint = start + share * (tip - start);
+    const kxCurve low = Straight(start, joint), high = Straight(joint, tip);
+    const kxPolygon mesh = TrimmedFace{cone.Turned()}
+                               .Add(Chain({base, low, high, high.RevDir(), low.RevDir()}))
+                               .Mesh({.tol = tol});
+    EXPECT_EQ(FaultOf(mesh, WishFor(cone, Sector().Area(cone), tol)), "") << share;
+  }
+}
+
 TEST_F(CurvedTest, ATipIsShadedOnEachSideAsThatSideLies) {
   const Sector parts[] = {{}, {0.1, 0.3}, {0, 0.9, 0.5, 1}};
   for (const Profile& cone : {Profile::Cone(2, 40), Profile::Cone(25, 40), Profile::Cone(40, 4)}) {

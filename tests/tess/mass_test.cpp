@@ -1,6 +1,7 @@
 // Area and volume of shells.
 #include <gtest/gtest.h>
 
+#include "basic/kxBasic.h"
 #include "curve/kxCurve.h"
 #include "euler/kxEuler.h"
 #include "foundation/kxMatrix.h"
@@ -127,4 +128,8 @@ TEST_F(MassTest, OnlyShellsOfSurfacesHaveAVolume) {
   EXPECT_NEAR(area, 5, 1e-12);
   EXPECT_FALSE(Volume(kxMatrix()));
   EXPECT_TRUE(volume == 0 && centroid.IsZero(0) && inertia.IsZero(0));
+
+  Build(cubeCorners, cubeFaces);
+  kx_World->Basic()->Dpt3(shell->TopVx()->VxPt());  // in the middle of an edit
+  EXPECT_EQ(Raised([this] { Volume(kxMatrix()); }), "Assert");
 }
