@@ -103,8 +103,8 @@ std::optional<kxArc> kxCvCompo::FindArc(double tol) const {
 }
 
 std::optional<kxArc> kxCvCompo::CircleAlong(double tol) const {
+  if (const std::optional<kxArc> arc = FindArc(tol)) return arc;
   const int n = SegNum();
-  if (n == 1) return arcBez3(Seg(0), tol);
   const kxVector start = StrPnt(), end = EndPnt();
   kxList<kxVector> nodes;
   for (int i = 1; i < n; ++i) nodes.push_back(*Seg(i));
