@@ -71,8 +71,9 @@ kxBez3 AsOneCubic(const Lines& lines, int side) {
                 along(kxEndVec(last) / lines.Span(final)), 0);
 }
 
-// Each inner line is first one cubic between the sides across. Its points at the knots, moved by what the two
-// sides along lie beside such a cubic, become the ends of the pieces, whose tangents follow those of the two.
+// Each inner line is first one cubic between the sides across. Its points at the knots, moved as the two
+// sides along leave such cubics of their own, become the ends of the pieces, whose tangents follow those two
+// sides.
 void makeInnerCv(Lines& lines, const Lines& across) {
   const int last = lines.Last(), final = lines.Size() - 1;
   const auto start = [&](int k, double span) {

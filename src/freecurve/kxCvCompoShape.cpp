@@ -104,6 +104,7 @@ std::optional<kxArc> kxCvCompo::FindArc(double tol) const {
 
 std::optional<kxArc> kxCvCompo::CircleAlong(double tol) const {
   if (const std::optional<kxArc> arc = FindArc(tol)) return arc;
+  // Through the start and two nodes far from it: most splines are on their circle at the nodes.
   const int n = SegNum();
   const kxVector start = StrPnt(), end = EndPnt();
   kxList<kxVector> nodes;
