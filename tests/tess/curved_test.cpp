@@ -679,10 +679,10 @@ TEST_F(CurvedTest, EdgesToTheTipOfAConeStayOnItsMantle) {
 TEST_F(CurvedTest, AConeStaysRoundWhenItsSeamIsDividedNearTheTip) {
   constexpr double tol = 0.003;
   const Profile cone = Profile::Cone(100, 150);
-  const kxVector tip = cone.other;
+  const kxCurve base = Sector().Bound(cone)[0];
+  const kxVector start = base.StrPnt(), tip = cone.other;
   for (const double share : {0.9, 0.98}) {
-    const kxCurve base = Sector().Bound(cone)[0];
-    const kxVector start = base.StrPnt(), joint = start + share * (tip - start);
+    const kxVector joint = start + share * (tip - start);
     const kxCurve low = Straight(start, joint), high = Straight(joint, tip);
     const kxPolygon mesh = TrimmedFace{cone.Turned()}
                                .Add(Chain({base, low, high, high.RevDir(), low.RevDir()}))

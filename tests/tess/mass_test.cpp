@@ -128,8 +128,10 @@ TEST_F(MassTest, OnlyShellsOfSurfacesHaveAVolume) {
   EXPECT_NEAR(area, 5, 1e-12);
   EXPECT_FALSE(Volume(kxMatrix()));
   EXPECT_TRUE(volume == 0 && centroid.IsZero(0) && inertia.IsZero(0));
+}
 
-  Build(cubeCorners, cubeFaces);
-  kx_World->Basic()->Dpt3(shell->TopVx()->VxPt());  // in the middle of an edit
+// In the middle of an edit.
+TEST_F(MassTest, AMissingPointIsAnError) {
+  kx_World->Basic()->Dpt3(shell->TopVx()->VxPt());
   EXPECT_EQ(Raised([this] { Volume(kxMatrix()); }), "Assert");
 }
