@@ -59,9 +59,9 @@ struct Closure {
 // counter-clockwise unless it is reversed. One that crosses a seam is left with a side that jumps.
 void RepairSeams(Outlines& outlines, const Closure& closure, bool reversed);
 
-// Where a corner lies in the row of cells beside a pole, or that row reaches far, the pole's side of the
-// outer outline gets a corner on each line of the grid, all at one point in space. Else the edges from there
-// would lead far round the axis, through the inside of the solid.
+// Where a corner lies in the row of cells beside a pole, or that row reaches far round it, the pole's side of
+// the outer outline gets a corner on each line of the grid, all at one point in space. Else the edges from
+// there would lead far round the axis, through the inside of the solid.
 //
 //    ●◀──────────────●      ●◀──●◀──●◀──●◀──●
 //    │ ╲___     ___╱ │      │    ╲  │  ╱    │
