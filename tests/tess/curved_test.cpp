@@ -242,6 +242,31 @@ TEST_F(CurvedTest, TwistedFacesAreFollowedUpToTheirStraightEdges) {
   }
 }
 
+// The wall of a window through a pipe. Its surface is laid between the edges, and joins the pieces of each.
+TEST_F(CurvedTest, AFaceWithoutStoredSurfaceIsMeshedUpToItsEdges) {
+  NewModel(kxMdlPlain);
+  for (const double radius : {3.0, 3.5}) {
+    for (const double height : {1, 2, 3}) {
+      const kxSurface wall(new Surface([=](Jet along, Jet out) {
+        const Jet r = radius + 0.5 * out;
+        return Point{r * Cos(along), r * Sin(along), height * along};
+      }));
+      const Points corners = {At(wall, 0, 0), At(wall, 1, 0), At(wall, 1, 1), At(wall, 0, 1)};
+      const kxShell* const shell = Polyhedron(corners, {0, 1, 2, 3, -1});
+      const kxHalf* inside = shell->TopSf()->SfFc()->OutLp()->LpHf();
+      while (!Place(inside).IsSame(corners[0], 0)) inside = inside->NextHf();
+      Bend(inside, CurveOn(wall, {}, x, 16));
+      Bend(inside->NextHf()->NextHf(), CurveOn(wall, x + y, y, 16));
+      for (const double tol : {0.0005, 0.002}) {
+        SCOPED_TRACE(testing::Message() << radius << ", " << height << " at " << tol);
+        double area = 0;
+        EXPECT_TRUE(shell->SfArea(kxTsFull, 32, tol, kxMatrix(), &area));
+        EXPECT_NEAR(area, Area(wall), 0.002 * area);
+      }
+    }
+  }
+}
+
 // Points of one slot's further line lie so close to the next slot that a fan between them is very thin; and
 // where the grid is too coarse for the tolerance, a line close beside a slot would stand upright.
 TEST_F(CurvedTest, SlotsInATwistedFaceAreNoFolds) {
