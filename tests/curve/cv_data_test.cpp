@@ -247,9 +247,10 @@ TEST(CurveProjection, FindsCorners) {
     for (const double aside : {-0.3, 0.0, 0.5}) {
       for (const double height : {1e-3, 0.1, 20.0}) {
         const kxVector p = c + height * kxVector(aside, 1, 0);
-        double dist = 9;
-        EXPECT_TRUE(curve->ProjPnt(p, nullptr, nullptr, &dist, kxTrue, 0, kxFalse, 0)) << name;
+        double t = 9, dist = 9;
+        EXPECT_TRUE(curve->ProjPnt(p, nullptr, &t, &dist, kxTrue, 0, kxFalse, 0)) << name;
         EXPECT_NEAR(dist, (p - c).Length(), 1e-6) << name;
+        EXPECT_TRUE(Near(PointAt(*curve, t), c, 1e-5)) << name << " at " << t;
       }
     }
   }
