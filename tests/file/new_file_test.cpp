@@ -8,9 +8,12 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <functional>
+#include <list>
+#include <thread>
 
 #include "file/kxNewFile.h"
 #include "support/model_bytes.h"
@@ -191,6 +194,14 @@ TEST_F(NewFile, LeavesTheOldFileAndNoOtherWhenItFails) {
   EXPECT_FALSE(Write(folder / "nowhere/part", "new") || Write(folder / ".", "new"));
   EXPECT_EQ(BytesOf(target), "old");
   EXPECT_EQ(folder.Files(), 1);
+}
+
+// Each leaves its draft. In a container, a program has the same process ID at every start.
+TEST_F(NewFile, IsWrittenBesideThoseOfManyKilledSaves) {
+  std::list<kxNewFile> killed;
+  for (int i = 0; i < 100; ++i) killed.emplace_back(target.c_str());
+  std::this_thread::sleep_for(std::chrono::seconds(1));  // until it is started again
+  EXPECT_TRUE(Write(target, "new"));
 }
 
 TEST_F(NewFile, GetsNothingOfWhatIsPrintedToClosedStreams) {
