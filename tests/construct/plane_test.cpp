@@ -120,6 +120,13 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
   const double knots[] = {0, 0, 0, 0, 1, 1, 1, 1};
   const kxBound bent = Skew(0), spline = Skew(0);
   const kxBound speck = Polygon({{}, {0.05, 0, 4e-4}, {0.05, 0.05, 0}, {0.02, 0.08, 4e-4}, 0.05 * y});
+  const kxBound wall =
+      Polygon({{}, {9e3, 0, 0.01}, {9e3, 3e3, -0.01}, {4e3, 3e3, 0.01}, {4e3, 6e3, -0.01}, {0, 6e3, 0.01}});
+  const auto valley = [](double height) {  // between two roofs
+    return Polygon({{}, {4e3, 2e3, height}, {8e3, 0, 0}, {4e3, 6e3, height}});
+  };
+  const kxBound rim =  // of a thin sheet
+      Polygon({{}, 1e3 * x, {1e3, 2e3, 0}, {1e3, 2e3, 0.5}, {1e3, 0, 0.5}, 0.5 * z});
   bent[0].Bez3(points, 0.0);
   spline[0].Nurbs(3, 4, knots, points, 0.0, 0.0);
   const struct {
@@ -127,6 +134,7 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
     kxBound bound;
     kxSsType kind;
     kxSfType type;
+    bool isRounded = false;  // by a file: it is filled by its plane, but doesn't count as flat
   } cases[] = {
       {"almost flat", Skew(1e-4), kxSsBezier, kxSfIsPlane},
       {"almost flat, of lines", Skew(1e-4), kxSsLines, kxSfNone},
@@ -134,6 +142,10 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
       {"skew, in metres", Polygon({{}, 0.04 * x, {0.04, 0.04, 9e-4}, 0.04 * y}), kxSsAll, kxSfIsGregory},
       {"skew, for level 0", Skew(1), kxSsBezier, kxSfNone},
       {"a speck of five sides, almost flat", speck, kxSsAll, kxSfIsPlane},
+      {"rounded corners", wall, kxSsAll, kxSfIsPlane, true},
+      {"rounded corners, one of them hollow", valley(0.01), kxSsAll, kxSfIsPlane, true},
+      {"skew, with a hollow corner", valley(300), kxSsAll, kxSfIsGregory},
+      {"a narrow strip round a corner", rim, kxSsAll, kxSfNone},
       {"an edge off the plane", bent, kxSsAll, kxSfIsGregory},
       {"a B-spline among four", spline, kxSsAll, kxSfNone},
       {"three sides", BoundOf({bent[0], Line(4 * x, y), Line(y, {})}), kxSsAll, kxSfNone},
@@ -144,7 +156,7 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
     SCOPED_TRACE(c.name);
     const kxFace* const face = Face(c.bound, c.kind);
     const kxIpType type = c.kind == kxSsAll ? kxIpMesh : c.kind == kxSsBezier ? kxIpPatch : kxIpPlane;
-    const kxSfType flat = c.type == kxSfIsPlane ? kxSfIsPlane : kxSfNone;
+    const kxSfType flat = c.type == kxSfIsPlane && !c.isRounded ? kxSfIsPlane : kxSfNone;
     EXPECT_EQ(Type(face->IntplSf(kxTrue, kxTrue, kxFalse)), c.type);
     EXPECT_EQ(Type(face->IntplSf(kxFalse, kxFalse, kxFalse)), flat);
     EXPECT_EQ(Type(face->IntplSf(kxFalse, kxTrue, kxFalse)), kxSfIsPlane);
@@ -154,6 +166,8 @@ TEST_F(FlatTest, WhichFacesGetWhichSurface) {
   }
   const kxBound hole = Polygon({{0.02, 0.02, 0}, {0.02, 0.03, 4e-4}, {0.03, 0.03, 0}});
   EXPECT_EQ(Type(Of({speck, hole}, kxIpMesh, kxTrue)), kxSfIsPlane);
+  const kxBound window = Polygon({{1e3, 900, 0.01}, {1e3, 2100, 0}, {2200, 2100, 0.01}, {2200, 900, 0}});
+  EXPECT_EQ(Type(Of({wall, window}, kxIpMesh, kxTrue)), kxSfIsPlane);
   EXPECT_EQ(Type(Of({}, kxIpMesh)), kxSfNone);
   EXPECT_EQ(Raised([&] { Of({bent}, kxIpType(3)); }), "Assert");
   EXPECT_EQ(Type(ByHand::Dot(model, x)->TopFc()->IntplSf(kxTrue, kxFalse, kxFalse)), kxSfNone);
