@@ -134,9 +134,17 @@ double Sweep(double angle) {
   return angle >= wholeTurn - wholeTurnSlack ? wholeTurn : angle;
 }
 
-double SnapToQuarter(double angle, double slack) {
-  const double nearest = quarterTurn * std::round(angle / quarterTurn);
-  return std::abs(angle - nearest) <= slack ? nearest : angle;
+// A profile that ends near a quarter turn, or near the tip of a pointed dome, ends there.
+double SnapAngle(double angle, double slack, double major, double minor) {
+  const auto snapTo = [&](double mark) {
+    if (std::abs(angle - mark) <= slack) angle = mark;
+  };
+  snapTo(quarterTurn * std::round(angle / quarterTurn));
+  if (major > 0 && major < minor) {
+    const double tip = std::acos(-major / minor), inTurn = std::remainder(angle, wholeTurn);
+    snapTo(angle - inTurn + std::copysign(tip, inTurn));
+  }
+  return angle;
 }
 
 // The greatest distance of a profile from its axis.
@@ -210,11 +218,12 @@ class Revolution {
 
   // A sphere has the major radius 0.
   kxSurface RevolCirc(kxRvlType kind, const kxPrwSfRevArc& record, double major, double minor) const {
-    // Run backwards, the end is worked out from two rounded angles.
     const double sense = isReversed_ ? -1 : 1, span = Sweep(record.GetEndAng() - record.GetStrAng());
-    const double start = SnapToQuarter(record.GetStrAng(), quarterTurnSlack);
+    const double start = SnapAngle(record.GetStrAng(), quarterTurnSlack, major, minor);
+    // It follows the exact start, else it would creep on with each saving. Run backwards, it is worked out
+    // from two rounded angles.
     const double end =
-        SnapToQuarter(record.GetStrAng() + sense * span, (isReversed_ ? 2 : 1) * quarterTurnSlack);
+        SnapAngle(start + sense * span, (isReversed_ ? 2 : 1) * quarterTurnSlack, major, minor);
 
     const kxVector &x = turn_.x, &z = turn_.z;
     const kxVector p = std::cos(start) * x + std::sin(start) * z;
