@@ -113,7 +113,8 @@ class kxAtData : public kxMemory {
   virtual void OnChgAttr(kxElem*, int /*start*/, int /*sizeDelta*/) const {}
 
   // The hooks: called on the registered prototype before (Pre) and after (Post) an Euler operator changes the
-  // model. Those declared without a body carry the attribute through the change, as said above.
+  // model. Those declared without a body carry the attribute through the change, as said above. PostMsss and
+  // PostMcss tell of new shells; PostMvfs, PreCnvShl and PostCnvShl are never called.
   virtual void PostMvfs(kxHalf* h) const { Need(h); }
   virtual void PreKvfs(kxHalf* h) const;
   virtual void PostMsss(kxHalf* h) const { Need(h); }

@@ -73,5 +73,5 @@ class kxGroup final : public kxTpElem {
   kxGrpHash* shells_ = nullptr;
   kxMatrix* childToParent_ = nullptr;  // owned
   kxMatrix* parentToChild_ = nullptr;  // owned
-  void* transient_ = nullptr;          // of a running operation; null between operations
+  void* transient_ = nullptr;          // reserved: no operation sets it
 };

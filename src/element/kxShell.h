@@ -182,6 +182,7 @@ class kxFace final : public kxTpElem {
   kxSurface* surface_ = nullptr;  // owned
 };
 
+// Reserved: nothing makes one.
 class kxLayer final : public kxTpElem {
   KX_EDITORS
  public:
@@ -288,9 +289,9 @@ class kxShell final : public kxTpElem {
   kxFace* topFace_ = nullptr;
   kxEdge* topEdge_ = nullptr;
   kxVertex* topVertex_ = nullptr;
-  kxGmElem* set_ = nullptr;  // owned
-  kxFace* faceSegment_ = nullptr;
-  void* transient_ = nullptr;  // of a running operation; null between operations
+  kxGmElem* set_ = nullptr;        // owned
+  kxFace* faceSegment_ = nullptr;  // reserved: no operation sets it
+  void* transient_ = nullptr;      // likewise
   kxShell* nextInDoubt_ = nullptr;
   kxShell** inDoubtAt_ = nullptr;  // the link of that list that leads here; null when it isn't in it
 };

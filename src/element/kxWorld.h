@@ -23,8 +23,8 @@ class kxWorld final : public kxTpEnv {
 
   kxElType ElType() const override { return kxElWorld; }
 
-  // These answer kxStatInvalid when they fail.
-  static kxStat NewWld(kxWorld* world);        // null: a new one, when there is none; else one holder more
+  // These answer kxStatInvalid when they fail, as NewWld(nullptr) does beside a world.
+  static kxStat NewWld(kxWorld* world);        // null: a new one; kx_World: one holder more
   kxStat InitWld(kxGeom* geom, kxTopo* topo);  // takes over both factories, also when it fails; once only
   kxStat TermWld();                            // ends with the first library that refuses
   static kxStat DelWld();                      // the last holder deletes the world

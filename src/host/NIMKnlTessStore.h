@@ -9,7 +9,8 @@
 //
 // - An identifier is the element's tag, 0 for new elements. To know elements again, as for picking, call
 //   SetFollowElemByElid: then it is the element's ID, for an edge plus the number of faces to mesh, for a
-//   vertex plus that and the number of edges.
+//   vertex plus that and the number of edges. Elements of different kinds may still get the same identifier:
+//   keep a table for each kind.
 // - Points and normals are x, y, z in a row; an offset is the place of a point's x there: 3 times its index.
 // - cano holds 16 vectors, of which *canoCount give the exact shape as kxSurface::IsCano and kxCurve::IsCano
 //   do; the others are zero.

@@ -177,6 +177,28 @@ TEST_F(Sewing, TakesEveryCurveThatIsLongerThanTheTolerance) {
   }
 }
 
+// Whether such an edge ends near the last vertex of a face depends on where the sides beside it end.
+TEST_F(Sewing, ClosesSolidsWithAnEdgeShorterThanTheirGaps) {
+  constexpr double tol = 1e-3;
+  Sheets prism = {{o, (1 - 0.6 * tol) * x, x + 0.6 * tol * y, x + y, y},
+                  {{{4, 3, 2, 1, 0}}, {{5, 6, 7, 8, 9}}}};
+  for (int i = 0; i < 5; ++i) {
+    prism.points.push_back(prism.points[i] + z);
+    prism.polygons.push_back({{i, (i + 1) % 5, (i + 1) % 5 + 5, i + 5}});
+  }
+  std::mt19937 random(9);
+  for (int round = 0; round < 50; ++round) {
+    prism.Shuffle(random);
+    const kxArray<kxBound> bounds = prism.Bounds([&](const kxVector& a, const kxVector& b) {
+      const kxVector offset = Jitter(random, tol / 2);
+      return Bow(a + offset, b + offset);
+    });
+    StartAnew(2 * tol);
+    Step([&] { EXPECT_EQ(Sew(bounds, prism.FaceOf(), tol).Size(), 1); });
+    ASSERT_EQ(Stat(), kxSsClosed) << round;
+  }
+}
+
 TEST_F(Sewing, ClosesATorusOfTwoFaces) {
   const kxCurve inner = BowOrCircle(x, x), outer = BowOrCircle(3 * x, 3 * x);
   const kxCurve top = Bow(x, 3 * x, z, z), bottom = Bow(3 * x, x, -z, -z);
