@@ -179,9 +179,8 @@ TEST_F(Sewing, TakesEveryCurveThatIsLongerThanTheTolerance) {
 
 // Whether such an edge ends near the last vertex of a face depends on where the sides beside it end.
 TEST_F(Sewing, ClosesSolidsWithAnEdgeShorterThanTheirGaps) {
-  constexpr double tol = 1e-3;
-  Sheets prism = {{o, (1 - 0.6 * tol) * x, x + 0.6 * tol * y, x + y, y},
-                  {{{4, 3, 2, 1, 0}}, {{5, 6, 7, 8, 9}}}};
+  constexpr double tol = 1e-3, cut = 0.6 * tol;  // off a corner
+  Sheets prism = {{o, (1 - cut) * x, x + cut * y, x + y, y}, {{{4, 3, 2, 1, 0}}, {{5, 6, 7, 8, 9}}}};
   for (int i = 0; i < 5; ++i) {
     prism.points.push_back(prism.points[i] + z);
     prism.polygons.push_back({{i, (i + 1) % 5, (i + 1) % 5 + 5, i + 5}});
